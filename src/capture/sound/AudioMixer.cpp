@@ -308,8 +308,10 @@ void AudioMixer::SetOwnerOfSource(const SoundRecord* sound, SecurityContext* con
 {
     const LockGuard guard(m_globals.soundLock);
     for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
-        if (channel->sound == sound)
-            channel->links.context = context;
+        if (channel->sound != sound)
+            continue;
+        channel->links.context = context;
+        channel->UpdateMix();
     }
 }
 

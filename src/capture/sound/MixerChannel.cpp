@@ -6,6 +6,7 @@
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MediaHooks.h"
@@ -68,6 +69,8 @@ void MixerChannel::EnableShifter()
 void MixerChannel::UpdateMix()
 {
     constexpr int kMostClips = 256;
+    // Whether scripts may read a live stream is its server's affair. It is the movie's that plays it.
+    m_mayRecord = !links.context || SecurityContext::CanAccess(player->GetRootSecurityContext(), links.context);
     if (m_hasTransform) {
         CombineSoundTransforms(m_mix, player->wishes.globalTransform, m_transform);
         return;

@@ -151,7 +151,8 @@ private:
     SoundTransform m_ofClips;
 
     // Shared with the playback thread, under the sound lock
-    SoundTransform m_mix; // all transforms that apply
+    SoundTransform m_mix;     // all transforms that apply
+    bool m_mayRecord = false; // the opened movie, by the stage's microphone
     bool m_notifyCompletion = false;
     int m_position = 0;            // of the next frame, at the sound's own rate
     int m_endPosition = 0;         // likewise

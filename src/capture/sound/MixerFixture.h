@@ -27,6 +27,7 @@ public:
             const int index = m_next++ % m_bufferCount;
             BufferDone(index, uint32_t(TestPlayer::clockMs));
             MixInto({ reinterpret_cast<uint8_t*>(buffer.data()), int(buffer.size()) * 2, index });
+            mayRecord = MayRecord(index);
             out.insert(out.end(), buffer.begin(), buffer.end());
             TestPlayer::clockMs += SamplesPerBuffer() / 44.1;
         }
@@ -39,6 +40,7 @@ public:
     }
 
     int opened = 0;
+    bool mayRecord = false; // the last buffer
 
 protected:
     bool OpenDevice(uint32_t) override

@@ -324,11 +324,13 @@ void AudioMixer::MixInto(const MixBuffer& buffer)
     bool isAudible = false;
     Spectrum& spectrum = m_spectrum;
     spectrum.ownerCount = 0;
+    m_mayRecord[buffer.index] = true;
     for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
         isAudible |= channel->startPending || !(channel->stream && channel->m_starvedReported);
         if (channel->startPending || channel->stopped)
             continue;
         ChannelPass(*this, *channel, buffer.index).Run();
+        m_mayRecord[buffer.index] &= channel->m_mayRecord;
         if (spectrum.ownerCount < kMaxChannels)
             spectrum.owners[spectrum.ownerCount++] = channel->links.context;
     }

@@ -193,19 +193,27 @@ TEST_F(Microphones, AreHeardThroughClips)
         EXPECT_GT(LoudnessOf(hz, end, 44100, 2), -35) << hz;
 }
 
-// What is played may be another site's.
 TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
 {
     const SoundHome home({});
     Start("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); m = Microphone.get(-2);"
           "m.setSilenceLevel(0); ns.attachAudio(m);");
-    const std::vector<int16_t> sound(1600, 16384);
+    StereoSound own(Noise(88200, 1)), foreign(Noise(88200, 2));
+    const auto play = [&](StereoSound& sound, SecurityContext* owner) {
+        SoundStart start;
+        start.sound = &sound.record;
+        start.context = owner;
+        start.loops = 1000;
+        player->media->ReleaseSound(player->media->StartSound(start));
+    };
     const auto takes = [&](bool isFile, int frames) { // at most
         Publisher().Connect(nullptr, 1);              // as if a server had named it
         isFile ? Publisher().BeginWriting() : Publisher().BeginSending(5000);
         const bool isTaken = LiveUntil(
             [&] {
-                player.globals.microphones->stage.Write(this, sound.data(), int(sound.size()), 1, 16000);
+                const std::vector<int16_t> played = mixer.Mix(1);
+                if (mixer.mayRecord)
+                    player.globals.microphones->stage.Write(this, played.data(), int(played.size() / 2), 2, 44100);
                 return Publisher().NextOutgoing() || Publisher().Buffer().Span() > 0;
             },
             frames);
@@ -213,11 +221,16 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
         return isTaken;
     };
     constexpr int kPatience = 3000; // on a busy machine
-    EXPECT_TRUE(takes(false, kPatience));
-    player->securityContexts->GetContextForUrl("http://stranger/song.mp3", 8);
-    LiveUntil([] { return false; }, 2);
-    EXPECT_FALSE(takes(false, 100));
-    EXPECT_TRUE(takes(true, kPatience));
+    play(own, player->RootMovie()->context);
+    for (const bool isFile : { false, true })
+        EXPECT_TRUE(takes(isFile, kPatience));
+    play(foreign, player->securityContexts->GetContextForUrl("http://stranger/song.mp3", 8));
+    for (const bool isFile : { false, true })
+        EXPECT_FALSE(takes(isFile, 100));
+    mixer.StopChannelsOfSource(&foreign.record);
+    for (const bool isFile : { false, true })
+        EXPECT_TRUE(takes(isFile, kPatience));
+    mixer.StopAll();
 }
 
 TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
