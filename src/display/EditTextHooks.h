@@ -52,6 +52,8 @@ public:
     virtual bool DrawDirect(TextRenderTarget* target, LayerList* layers, const IntRect* clip) { return false; }
     virtual bool DrawIntoRasterizer(const DrawTransform& transform, SObject* node, RFillStyle* clip) { return false; }
     virtual void ReleaseCachedDrawing() { }
+    // It has been drawn there, and is back in its place.
+    virtual void LeaveBitmap() { }
     // From SObject::SetDirty.
     virtual void NotifyScroll(uint32_t dirtyBits, bool* changed) { }
     // From the update pass: the queued scroll event may go again.

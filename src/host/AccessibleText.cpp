@@ -52,10 +52,7 @@ RichEdit* AccessibleStage::FindField(int64_t id) const
 {
     SObject* const node = Find(id);
     auto* const field = node ? dynamic_cast<RichEdit*>(node->GetEditText()) : nullptr;
-    if (!field || field->GetFlags() & RichEdit::kPassword)
-        return nullptr;
-    field->LeaveBitmap();
-    return field;
+    return field && !(field->GetFlags() & RichEdit::kPassword) ? field : nullptr;
 }
 
 bool AccessibleStage::SelectText(int64_t id, int start, int end)

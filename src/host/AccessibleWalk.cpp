@@ -123,7 +123,6 @@ static void DescribeText(SObject* node, AccessibleFacts& facts)
     auto* const field = dynamic_cast<RichEdit*>(node->GetEditText());
     if (!field || field->GetFlags() & RichEdit::kPassword)
         return;
-    field->LeaveBitmap();
     facts.selectionStart = CharactersBefore(*field, field->selection.Get().start);
     facts.selectionEnd = CharactersBefore(*field, field->selection.Get().end);
     facts.lines = FindLines(*field);

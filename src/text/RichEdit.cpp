@@ -637,7 +637,6 @@ bool RichEdit::OnWheel(int lines)
 {
     if (!mouseWheelEnabled)
         return false;
-    CheckTransform();
     const int before = m_scroll;
     SetScroll(Clamp(int64_t(m_scroll) + lines));
     return m_scroll != before;

@@ -12,7 +12,6 @@ public:
     explicit Operation(RichEdit& field)
         : m_field(field)
     {
-        field.LeaveBitmap();
         Lock();
     }
     ~Operation() override

@@ -6,6 +6,7 @@
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/EditTextHooks.h"
 #include "display/Node3DRecord.h"
 #include "display/Painting.h"
 #include "display/PerspectiveProjection.h"
@@ -334,6 +335,11 @@ IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& tr
             }
         }
     }
+    trees.ForEachNode([](SObject& node) {
+        if (EditTextHooks* const field = node.props->editText)
+            field->LeaveBitmap();
+        return true;
+    });
     if (changed.IsEmpty())
         return changed;
     RectDivideByScale(changed, scale);
