@@ -353,8 +353,7 @@ TEST(LoadedOldMovies, OldGuestsKnowOnlyTheirOwnFocus)
         Selection.setFocus("field");
         Mouse.addListener({onMouseDown: function () {
             trace(room + " " + Selection.getFocus() + " " + Selection.getEndIndex());
-        }});
-        Key.addListener({onKeyDown: function () { trace(room + " sends"); }});)",
+        }});)",
         8));
     old.ShowFrame();
     MoviePlayer player;
@@ -383,8 +382,7 @@ TEST(LoadedOldMovies, OldGuestsKnowOnlyTheirOwnFocus)
         + BytesInScript(old.Finish());
     EXPECT_EQ(player.Run(text.c_str(), "Main", 6), "1\n0\n1\n");
     player->calls.BroadcastEvent("Mouse", "onMouseDown");
-    player->calls.BroadcastEvent("Key", "onKeyDown");
-    EXPECT_EQ(MoviePlayer::TakeOutput(), "1 null -1\n2 _level0.field 0\n2 sends\n");
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "1 null -1\n2 _level0.field 0\n");
 }
 
 // Their functions don't know yet which movie they were written in.
