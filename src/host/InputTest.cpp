@@ -1,11 +1,11 @@
 // What scripts hear of the mouse and of keys.
 
+#include "config/SettingsManager.h"
 #include "host/CommandIds.h"
 #include "host/HostFixture.h"
 #include "host/NativeWindowHost.h"
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
-#include "net/SecurityContext.h"
 #include "platform/desktop/IconFile.h"
 #include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
@@ -384,7 +384,7 @@ TEST_F(InputTest, KeysHaveTheirVirtualCodes)
 TEST_F(InputTest, AHeldKeyIsOneWish)
 {
     Play("");
-    bool& isWish = Player().GetRootSecurityContext()->domain->mayOpenDialog;
+    bool& isWish = Player().settings->mayAsk;
     const HWND window = m_app->MainWindow();
     std::string wishes;
     for (const UINT message : { WM_KEYDOWN, WM_KEYDOWN, WM_KEYUP, WM_KEYDOWN }) {

@@ -181,6 +181,7 @@ bool DisplayContext::PressFocusedButton()
     SObject* button = focusNode;
     if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
         return false;
+    const UserEvent event(*m_player, button);
     for (const bool down : { false, true, false })
         m_player->input.UpdateButton(button, down);
     m_player->input.UpdateButton(HitTestAtPoint(m_player->input.mousePosition, 0), false); // that keeps its button
