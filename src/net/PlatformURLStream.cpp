@@ -150,12 +150,11 @@ void PlatformURLStream::Detach()
     m_changed.NotifyAll(m_lock);
 }
 
-void PlatformURLStream::GoOnAlone(LoneFollower follow)
+void PlatformURLStream::GoOnAlone()
 {
     m_owner = nullptr;
     const LockGuard guard(m_lock);
     m_player = nullptr;
-    m_follow = std::move(follow);
     m_lastWork.emplace();
     LimitPatience();
     m_changed.NotifyAll(m_lock);
@@ -212,9 +211,9 @@ bool PlatformURLStream::TakeNextHop(URLStreamHop& hop)
     while (m_player && !m_hasHop)
         m_changed.Wait(m_lock, PlatformCondition::kForever);
     if (!std::exchange(m_hasHop, false))
-        return m_follow && m_follow(m_connection->Status(), m_connection->Location().Text(), hop);
+        return false; // nobody is there to follow a redirect
     hop = std::move(m_hop);
-    return m_player || m_follow;
+    return m_player || m_lastWork;
 }
 
 void PlatformURLStream::Add(Event event, int64_t number, std::string bytes)
@@ -287,7 +286,7 @@ void PlatformURLStream::NoteSent(bool isSent)
 void PlatformURLStream::LimitPatience()
 {
     constexpr uint32_t kGoodbyeMs = 2000;
-    if (m_connection && m_follow)
+    if (m_connection && m_lastWork)
         m_connection->SetPatience(m_hasSent ? kGoodbyeMs : kSilenceMs);
 }
 

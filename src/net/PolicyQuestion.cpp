@@ -19,15 +19,6 @@ PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
 {
 }
 
-PolicyQuestion::PolicyQuestion(const CrackedURL& target, const PolicyAsker& asker, const char* headers)
-    : m_target(target)
-    , m_asker(asker)
-    , m_headers(headers)
-    , m_needsAccess(true)
-    , m_isValid(true)
-{
-}
-
 bool PolicyQuestion::ReadFile(HttpConnection& connection, PolicyFile& file) const
 {
     constexpr uint32_t kPatienceMs = 10000, kWholeMs = 30000;

@@ -11,8 +11,6 @@ class URLAccessCheck;
 class PolicyQuestion {
 public:
     explicit PolicyQuestion(const URLAccessCheck& check);
-    // For what no page may send without it. On any thread.
-    PolicyQuestion(const CrackedURL& target, const PolicyAsker& asker, const char* headers);
 
     // Waits for the server, on any thread. The connection is a new one, and whoever aborts it ends the question.
     bool IsAllowed(HttpConnection& connection) const;
