@@ -87,6 +87,7 @@ void FileReference::SetFile(const char* path, int marks)
     SetName(path);
     m_path = path;
     m_marks = marks;
+    m_downloads = FileReferenceService::Of(m_player)->downloads.count(path);
 }
 
 void FileReference::SetName(const char* path)
@@ -103,7 +104,8 @@ void FileReference::SetName(const char* path)
 
 bool FileReference::Has(Mark mark) const
 {
-    return m_marks & mark;
+    // Where a download has been saved since, it may be another site's.
+    return (m_marks & mark) && m_downloads == FileReferenceService::Of(m_player)->downloads.count(m_path.Text());
 }
 
 CharString FileReference::Type() const
@@ -217,6 +219,8 @@ void FileReference::OnChosen(const std::vector<CharString>& paths)
         OnSelect();
         return;
     }
+    if (task->dialog == Task::Wait::forTarget)
+        FileReferenceService::Of(m_player)->downloads.insert(paths[0].Text());
     SetFile(paths[0].Text(), kMayReplace);
     OnSelect();
     if (m_task == task)
@@ -276,7 +280,7 @@ void FileReference::OnPermission(URLAccessCheck& check)
         return;
     FileReference& file = static_cast<Task*>(stream)->file;
     file.m_task->question.reset();
-    if (check.isAllowed) {
+    if (check.isAllowed && file.Has(kMayUpload)) {
         file.StartUpload();
     } else {
         file.End();

@@ -101,6 +101,7 @@ private:
     CharString m_path;
     CharString m_name;
     int m_marks = 0;
+    size_t m_downloads = 0; // that had been saved there when it was chosen
     Task* m_task = nullptr;
     std::weak_ptr<FileWork> m_conversion; // outlives its task, since the office program can't be hurried
 };

@@ -293,6 +293,25 @@ TEST_F(FilesTest, DownloadsTakeThePlaceOfTheFile)
     EXPECT_EQ(Content(), "fetched");
 }
 
+// It may be another site's.
+TEST_F(FilesTest, ADownloadOverAChosenFileClosesIt)
+{
+    UploadServer site;
+    const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
+    EXPECT_EQ(Run(std::string(kFile) + R"(
+        const other:FileReference = new FileReference();
+        other.addEventListener("complete", function(event:Event):void {
+            refused(function():void { file.load(); });
+            refused(function():void { file.upload(new URLRequest("http://test/")); });
+            trace("end");
+        });
+        file.browse();
+        function next(type:String):void { other.download(new URLRequest(")"
+                  + address + "/some\")); }"),
+        "select \n2037\n2037\nend\n");
+    EXPECT_EQ(Content(), "fetched");
+}
+
 TEST_F(FilesTest, DownloadsOfferTheNameInTheirAddress)
 {
     UploadServer site;
