@@ -542,10 +542,10 @@ void SettingsManager::TakeBack(const char* site)
 
 // ---- What the user decides
 
-// Whether it is remembered. Where that wasn't offered, what was kept for the site's own window stays.
+// Whether it is remembered. Where that wasn't offered, or the question was closed, what was kept before stays.
 bool SettingsManager::Remember(const SettingsPage& page, const char* whether, const char* answer)
 {
-    if (!page.mayRemember)
+    if (!page.mayRemember || !page.isAccepted)
         return false;
     SetSetting(answer, BooleanText(page.allow), page.site.Text());
     SetSetting(whether, BooleanText(page.remember), page.site.Text());
@@ -574,17 +574,13 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
     page.allow = page.allow && page.isAccepted;
     switch (page.question) {
     case SettingsPage::Question::devices:
-        if (page.isAccepted)
-            ApplyToDevices(page);
-        else
-            DecideDevices(site, kDenied);
+        ApplyToDevices(page);
         break;
-    case SettingsPage::Question::peers:
-        if (page.isAccepted && Remember(page, "p2palways", "p2pallow"))
-            AccessOf(site).peers = kNotAsked;
-        else
-            AccessOf(site).peers = page.allow ? kAllowed : kDenied;
+    case SettingsPage::Question::peers: {
+        const bool isKept = Remember(page, "p2palways", "p2pallow");
+        AccessOf(site).peers = isKept ? kNotAsked : page.allow ? kAllowed : kDenied;
         break;
+    }
     case SettingsPage::Question::storage: {
         CharString step;
         step.AppendInt(StorageStepFor(page.neededBytes));
