@@ -721,20 +721,24 @@ TEST_F(Privacy, ARefusedQuestionComesAgainAfterAPress)
     }
 }
 
-TEST_F(Privacy, AGuestsQuestionsLeaveRoomForTheOpenedMovies)
+TEST_F(Privacy, QuestionsAreRefusedWhenTooManyWait)
 {
     struct Answer : SettingsAnswer {
-        void OnAnswer(bool) override { }
+        explicit Answer(std::string& out)
+            : out(out)
+        {
+        }
+        void OnAnswer(bool allowed) override { out += allowed ? 'y' : 'n'; }
+        std::string& out;
     };
-    m_player->Load({ 'F', 'W', 'S', 9, 17, 0, 0, 0, 0, 0, 12, 1, 0, 0x40, 0, 0, 0 });
-    ScriptObject* const host = ObjectOf("http://test/movie");
+    std::string heard;
     m_user.answer = Allow;
-    for (int i = 1; i <= 50; i++)
-        m_settings->AskForStorage(
-            "a.org", int64_t(i) << 20, new Answer, ObjectOf("http://a.org/x")->GetSecurityContext());
-    m_settings->CheckAVAccess(host, true, false);
+    for (int i = 0; i < 20; i++)
+        m_settings->AskForStorage(std::to_string(i).c_str(), 1 << 20, new Answer(heard));
     WaitForTheUser();
-    EXPECT_FALSE(m_settings->CheckAVAccess(host, false, false));
+    EXPECT_EQ(m_user.asked, 16);
+    EXPECT_EQ(std::ranges::count(heard, 'n'), 4);
+    EXPECT_EQ(std::ranges::count(heard, 'y'), 16);
 }
 
 TEST_F(Privacy, PanelsChangeTheUsersSettings)
