@@ -18,7 +18,7 @@ public:
     virtual SParserBuffer* GetMovieData() = 0;            // null: none has come
     virtual void ReportCorrupt() = 0;                     // ends its movie
 
-    virtual bool HasButtonEvents() = 0;                        // handlers of SL1 make its clip a button
-    virtual void ForgetNode(const SObject* node) = 0;          // that it plays in
-    virtual void NoteStage(SObject& node, bool isOnStage) = 0; // its node has come there, or left
+    virtual bool HasButtonEvents() = 0;               // handlers of SL1 make its clip a button
+    virtual void ForgetNode(const SObject* node) = 0; // that it plays in
+    virtual void NoteStage(SObject& node) = 0;        // its node has come there
 };

@@ -23,14 +23,8 @@ PlayerCodeContext::PlayerCodeContext(ScriptThread* movie, ScriptDomainEnv* domai
         m_security = movie->rootMovie->context;
 }
 
-void PlayerCodeContext::hold(CollectedObject* work)
-{
-    m_works.Add(Collector::Of(this), work);
-}
-
 bool PlayerCodeContext::gcTrace(Collector* collector, uint32_t cursor)
 {
-    collector->TraceObject(m_works.Storage());
     collector->TraceObject(m_movie);
     collector->TraceObject(m_security);
     return CodeContext::gcTrace(collector, cursor);

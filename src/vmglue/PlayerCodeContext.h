@@ -19,14 +19,9 @@ public:
     ScriptThread* movie() const { return m_movie; }
     SecurityContext* security() const { return m_security; }
 
-    // What runs for as long as anybody has to do with this code.
-    void hold(CollectedObject* work);
-    void release(const CollectedObject* work) { m_works.Remove(work); }
-
 private:
     PlayerCodeContext(ScriptThread* movie, ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches);
 
     TracedPointer<ScriptThread> m_movie;
     TracedPointer<SecurityContext> m_security;
-    TracedList<CollectedObject> m_works;
 };

@@ -198,8 +198,8 @@ static void TellIfOnStage(SObject& root, bool isOnStage)
         return;
     for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
         node->flags ^= SObject::kOnStage;
-        if (node->kind == kKindRootMovie && node->scriptThread)
-            node->scriptThread->NoteStage(*node, isOnStage);
+        if (isOnStage && node->kind == kKindRootMovie && node->scriptThread)
+            node->scriptThread->NoteStage(*node);
         if ((node->flags & SObject::kIsMask) && node->props->maskLink)
             MarkChanged(*node->props->maskLink, SObject::kChanged); // what it covers lies elsewhere now
         if (isOnStage && node->GetDisplay() != display)

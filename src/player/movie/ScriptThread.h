@@ -156,7 +156,7 @@ public:
     SParserBuffer* GetMovieData() override;
     void ReportCorrupt() override;
     void ForgetNode(const SObject* gone) override;
-    void NoteStage(SObject& node, bool isOnStage) override;
+    void NoteStage(SObject& node) override;
 
     // ---- Tags
 

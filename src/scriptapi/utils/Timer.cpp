@@ -12,64 +12,36 @@
 
 #include <algorithm>
 
-struct TimerObject::Work : CollectedObject {
-    CountedPointer<TimerObject> object;
-    CountedPointer<FunctionObject> closure;
-    TracedPointer<PlayerCodeContext> context;
-};
-
-// What the player's timer table holds, and with it the script's object. The timers of a guest that was shown are held
-// by its code instead: they end with a guest that the page has dropped.
+// What the player's timer table holds, and with it the script's object.
 class TimerObject::Running final : public ScriptTimer {
 public:
-    Running(Work* work, double intervalMs)
-        : ScriptTimer(work->object->player(), intervalMs, true, work->object->ownerMovie())
+    Running(TimerObject* object, double intervalMs, FunctionObject* closure, PlayerCodeContext* context)
+        : ScriptTimer(object->player(), intervalMs, true, object->ownerMovie())
     {
-        m_work = Collector::GetWeakHandle(work);
-        m_held = work;
-        if (Guest())
-            work->context->hold(work);
+        m_object = object;
+        m_closure = closure;
+        m_context = context;
     }
 
-    bool HasTarget() override
-    {
-        const ScriptThread* const owner = m_held && Guest() ? Owner() : nullptr;
-        if (owner && !owner->rootMovie->IsKeptByItsWork())
-            m_held = nullptr;
-        return work();
-    }
-    bool MayFire() override { return !HasTarget() || !work()->object->host()->watchdog->HasTimedOut(); }
+    bool MayFire() override { return !m_object->host()->watchdog->HasTimedOut(); }
     void OnFire() override
     {
-        const Work* const now = work();
-        now->object->host()->RunScript(
-            [now] {
+        m_object->host()->RunScript(
+            [this] {
                 NativeMethodFrame frame;
-                frame.Enter(now->object->core(), now->context);
+                frame.Enter(m_object->core(), m_context);
                 Atom argv[] = { kNullAtom };
-                now->closure->call(0, argv);
+                m_closure->call(0, argv);
             },
-            now->context->security(), now->object->toplevel(), now->context->movie());
+            m_context->security(), m_object->toplevel(), m_context->movie());
         player->frames.RenderAfterEvent();
     }
-    void OnCancel() override
-    {
-        if (HasTarget())
-            work()->object->stop();
-    }
-
-    void Stop()
-    {
-        isCancelled = true;
-        if (HasTarget())
-            work()->context->release(work());
-    }
+    void OnCancel() override { m_object->stop(); }
 
 private:
-    Work* work() const { return static_cast<Work*>(WeakHandle::Get(m_work)); }
-
-    TracedPointer<WeakHandle> m_work;
-    TracedPointer<Work> m_held;
+    CountedPointer<TimerObject> m_object;
+    CountedPointer<FunctionObject> m_closure;
+    TracedPointer<PlayerCodeContext> m_context;
 };
 
 bool TimerObject::gcTrace(Collector* collector, uint32_t cursor)
@@ -84,22 +56,17 @@ void TimerObject::_start(double delay, FunctionObject* closure)
     constexpr double kLongest = 2147483647;
     if (m_timer)
         return;
-    auto* const work = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize) Work;
-    work->object = this;
-    work->closure = closure;
-    work->context = toplevel()->getCurrentCodeContext();
-    auto* const timer = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
-        Running(work, std::min(double(int64_t(std::min(delay, kLongest))), kLongest));
+    auto* const timer = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize) Running(this,
+        std::min(double(int64_t(std::min(delay, kLongest))), kLongest), closure, toplevel()->getCurrentCodeContext());
     m_timer = timer;
     player()->machine.timers->AddTimer(timer);
 }
 
 void TimerObject::stop()
 {
-    if (Running* const timer = m_timer) {
-        m_timer = nullptr;
-        timer->Stop();
-    }
+    if (m_timer)
+        m_timer->isCancelled = true;
+    m_timer = nullptr;
 }
 
 void TimerObject::_timerDispatch()

@@ -19,7 +19,6 @@ public:
     TimerObjectSlots slots;
 
 private:
-    struct Work;
     class Running;
 
     TracedPointer<Running> m_timer; // null while it stands still
