@@ -530,6 +530,8 @@ TEST_F(Privacy, WhoRefusesIsLeftInPeace)
     };
     EXPECT_FALSE(offer());
     click(host);
+    m_settings->ShowPanel(SettingsManager::kPrivacy); // by the user, who refuses nothing by closing it
+    WaitForTheUser();
     EXPECT_TRUE(offer());
     EXPECT_FALSE(offer());
 }
