@@ -56,7 +56,7 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
             return false;
         DesktopWindow& top = TopLevelOf(*found);
         window = top.handle;
-        if (cause == ActivationCause::Program && !MayTakeKeyboard(*desktop)) {
+        if (cause == ActivationCause::Program && !MayTakeKeyboard(*desktop, window)) {
             if (top.style & WS_VISIBLE)
                 Order({ .kind = DisplayOrder::Flash, .window = window, .isOn = true });
             return false;
@@ -74,7 +74,7 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
     }
     if (window) {
         desktop->foreignForeground = nullptr;
-        desktop->isElsewhere = false;
+        desktop->isElsewhere = desktop->isWriting = false;
         desktop->calledAt = 0;
     }
     if (DesktopWindow* last = desktop->Known(old)) {
@@ -138,11 +138,19 @@ bool IsActive(HWND window)
 
 } // namespace
 
-bool MayTakeKeyboard(const Desktop& desktop)
+bool MayTakeKeyboard(const Desktop& desktop, HWND window)
 {
     constexpr DWORD kHisWishMs = 3000;
+    if (desktop.isWriting && desktop.active && desktop.active != window)
+        return false;
     return !desktop.staysBehind || !desktop.isElsewhere
         || (desktop.calledAt && GetTickCount() - desktop.calledAt < kHisWishMs);
+}
+
+void NoteWriting(bool isWriting)
+{
+    DesktopAccess desktop;
+    desktop->isWriting = isWriting;
 }
 
 bool IsUserElsewhere()
@@ -246,7 +254,7 @@ BOOL WINAPI SetForegroundWindow(HWND window)
     }
     Activate(window, ActivationCause::Program);
     DesktopAccess desktop;
-    return !desktop->isElsewhere;
+    return MayTakeKeyboard(*desktop, window);
 }
 
 BOOL WINAPI LockSetForegroundWindow(UINT lock)

@@ -13,7 +13,10 @@ enum class ActivationCause { Program, Click, Display };
 void Activate(HWND window, ActivationCause cause);
 
 // Whether a window of ours may come forward by itself. Under the lock.
-bool MayTakeKeyboard(const Desktop& desktop);
+bool MayTakeKeyboard(const Desktop& desktop, HWND window);
+// The last key went into a text of the active window, which keeps the keyboard until the next key or click: what opens
+// meanwhile waits until the user turns to it.
+void NoteWriting(bool isWriting);
 
 // Whether the user works with another program, and how often that has happened, as the display has it: the
 // thread of our window hears of it later when it is busy.

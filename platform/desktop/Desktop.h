@@ -172,6 +172,7 @@ struct Desktop {
 
     bool staysBehind = false; // LockSetForegroundWindow()
     bool isElsewhere = false; // the user works with another program
+    bool isWriting = false;   // NoteWriting()
     unsigned timesLeft = 0;   // how often the user has turned to one
     DWORD calledAt = 0;       // when the user last clicked on a window of ours meanwhile; 0: never
 

@@ -58,7 +58,7 @@ void ResetDesktop()
     desktop->modifiers = 0;
     desktop->touches = 0;
     desktop->tracked = nullptr;
-    desktop->staysBehind = desktop->isElsewhere = false;
+    desktop->staysBehind = desktop->isElsewhere = desktop->isWriting = false;
     desktop->lookMs = 1000;
 }
 

@@ -376,7 +376,7 @@ DisplayUpdate TakeDisplayUpdate()
             window->displayChanges = kEverythingChanged;
         }
         update.windows.push_back(Describe(*desktop, *window));
-        update.windows.back().isUnasked = !MayTakeKeyboard(*desktop);
+        update.windows.back().isUnasked = !MayTakeKeyboard(*desktop, window->handle);
     }
     update.destroyed.swap(state.destroyed);
     update.orders.swap(state.orders);

@@ -49,7 +49,7 @@ struct ShownWindow {
     SIZE minimum;
     SIZE maximum;
     bool wantsTouch;
-    bool isUnasked; // it appears while the user works with another program
+    bool isUnasked; // it appears while the user works with another program, or writes
     bool hasNoInputMethod;
     bool showsCompositions; // the program draws what is being composed
     RECT strut;             // widths of the edges that it keeps for itself; all 0: none

@@ -265,6 +265,7 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
         queue.input.erase(place);
         TakeKeys(queue.keys, taken.event);
         NotePress(queue, taken.event, message);
+        desktop->isWriting = desktop->isWriting && !taken.event.isDown;
         if (taken.event.kind == InputKind::Key)
             queue.lastKey = taken.event;
         if (taken.event.kind == InputKind::Composition)

@@ -1,3 +1,4 @@
+#include "platform/desktop/Activation.h"
 #include "platform/desktop/WindowLog.h"
 #include "winhooks.h"
 
@@ -109,6 +110,27 @@ TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
     EXPECT_EQ(GetForegroundWindow(), foreign);
     LockSetForegroundWindow(LSFW_UNLOCK);
     EXPECT_TRUE(SetForegroundWindow(dialog));
+}
+
+TEST_F(InputTest, WhatOpensWhileTheUserWritesWaitsForTheUser)
+{
+    const HWND window = MakeShown(u"w");
+    m_desktop.Key('A');
+    Pumped();
+    NoteWriting(true);
+    const HWND question = MakeShown(u"q", WS_POPUP | WS_CAPTION, window, { 600, 600, 700, 700 });
+    EXPECT_EQ(GetForegroundWindow(), window);
+    EXPECT_TRUE(SetForegroundWindow(window));
+    m_desktop.Activate(question);
+    Pumped();
+    EXPECT_EQ(GetForegroundWindow(), question);
+    EXPECT_TRUE(SetForegroundWindow(window));
+
+    NoteWriting(true);
+    EXPECT_FALSE(SetForegroundWindow(question));
+    m_desktop.Key('S', { VK_CONTROL }); // which may be a command
+    Pumped();
+    EXPECT_TRUE(SetForegroundWindow(question));
 }
 
 TEST_F(InputTest, KeysBecomeMessagesAndText)
