@@ -39,7 +39,7 @@ protected:
         return SendMessageW(GetDlgItem(dialog, id), message, 0, 0);
     }
 
-    static INT_PTR Run(HWND owner, bool waitsForHand = false)
+    static INT_PTR Run(HWND owner)
     {
         constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
         static constexpr DialogControlResource kControls[] = {
@@ -54,11 +54,8 @@ protected:
         };
         static constexpr DialogResource kDialog = { u"Ask", WS_POPUP | WS_CAPTION | DS_SHELLFONT, 0, 10, 10, 160, 100,
             8, u"MS Shell Dlg", kControls, std::size(kControls), IsQuestion(false) };
-        DialogResource dialog = kDialog;
-        dialog.isQuestion = IsQuestion(waitsForHand);
-        dialog.waitsForHand = waitsForHand;
         commands.clear();
-        return DialogBoxIndirectParamW(nullptr, &dialog, owner, Procedure, 7);
+        return DialogBoxIndirectParamW(nullptr, &kDialog, owner, Procedure, 7);
     }
 
     // In the middle of a control.
@@ -363,34 +360,6 @@ TEST_F(DialogsTest, QuestionsTakeNothingInTheirFirstSecond)
         clickOnYes();
     });
     EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
-}
-
-// However long the pause, a user who writes a line elsewhere hasn't turned to a dialog that opens
-// meanwhile.
-TEST_F(DialogsTest, SomeQuestionsWaitForTheHand)
-{
-    const std::function<void()> turns[] = {
-        [&] { m_desktop.Key(VK_TAB); },
-        [&] { ClickOn(kRed); },
-    };
-    for (const auto& turn : turns) {
-        m_desktop.WhenIdle([&] {
-            m_desktop.Type(u"Ann a");
-            m_desktop.Key('A', { VK_MENU });
-            m_desktop.Key(VK_RETURN);
-        });
-        m_desktop.WhenIdle([&] {
-            EXPECT_EQ(commands, "100:256 ") << "the focus has come";
-            turn();
-        });
-        m_desktop.WhenIdle([&] { m_desktop.Key('A', { VK_MENU }); });
-        m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-        EXPECT_EQ(Run(nullptr, true), IDOK + 40);
-        EXPECT_EQ(name, u"");
-        EXPECT_EQ(isAgreed, LRESULT(BST_CHECKED));
-    }
-    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
-    EXPECT_EQ(Run(nullptr, true), IDCANCEL + 40);
 }
 
 TEST(UnseenDialogs, NobodyIsWaitedFor)

@@ -74,7 +74,6 @@ struct DialogResource {
     const DialogControlResource* controls;
     WORD controlCount;
     IsQuestion isQuestion;
-    bool waitsForHand = false; // a question that takes no key but Escape before a click in it or Tab
 };
 
 // Accelerators: an array; the entry's size tells how many.

@@ -20,7 +20,6 @@ constexpr int kLongestName = 30;
 constexpr DialogResource kDialog = [] {
     DialogResource dialog = QuestionForm(std::span(kQuestionControls).first(std::size(kQuestionControls) - 1));
     dialog.extendedStyle = WS_EX_TOPMOST; // the meeting may be minimised, so it doesn't own the question
-    dialog.waitsForHand = true;
     return dialog;
 }();
 

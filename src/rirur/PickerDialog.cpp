@@ -44,7 +44,7 @@ constexpr DialogControlResource kControls[] = {
 
 constexpr DialogResource kDialog = { u"Start Screen Sharing",
     WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | WS_THICKFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 270, 236, 8,
-    u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true), true };
+    u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true) };
 
 constexpr char16_t kApproved[]
     = u"You will be able to screen share only the applications approved by your administrator";

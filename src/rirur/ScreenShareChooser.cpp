@@ -39,7 +39,7 @@ constexpr DialogControlResource kControls[] = {
 };
 constexpr DialogResource kDialog
     = { u"Start Screen Sharing", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0,
-          488, 285, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true), true };
+          488, 285, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true) };
 
 void DrawFrame(HDC dc, const RECT& rect, int colour)
 {
