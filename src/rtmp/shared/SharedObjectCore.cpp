@@ -210,6 +210,13 @@ void SharedObjectCore::Load()
         ReadProperties(reinterpret_cast<const uint8_t*>(m_written.data()), m_written.size());
 }
 
+void SharedObjectCore::ReadAgain()
+{
+    std::string content;
+    if (Serialize(content) && !content.empty())
+        ReadProperties(reinterpret_cast<const uint8_t*>(content.data()), content.size());
+}
+
 namespace {
 
 // The user's answer; meanwhile the object may have gone.

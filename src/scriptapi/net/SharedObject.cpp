@@ -111,7 +111,7 @@ SharedObjectObject* SharedObjectClass::findOrMake(const SharedObjectPlace& place
     SharedObjects* const objects = SharedObjects::Of(*player());
     if (!objects || !place.IsAllowed())
         return nullptr;
-    if (SharedObjectCore* const found = objects->Find(place, true))
+    if (SharedObjectCore* const found = objects->Find(place, true, toplevel()->getAskingMovie()))
         return static_cast<ScriptSharedObjectCore*>(found)->object();
     SharedObjectObject* const object = createSharedObject(this);
     ScriptObject* const peer = ScriptObject::Create(player());
