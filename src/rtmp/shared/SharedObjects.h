@@ -38,7 +38,7 @@ public:
     // the living object with its data. Each machine has an object of its own: they meet in the file. The object of an
     // older movie that has ended goes over to the next one, which reads the data with its own classes. A newer movie
     // finds its own object, and those of movies that are there.
-    SharedObjectCore* Find(const SharedObjectPlace& place, bool forSl3, const ScriptThread* newer = nullptr);
+    SharedObjectCore* Find(const SharedObjectPlace& place, bool forSl3, const ScriptThread* newerMovie = nullptr);
     // A new one, which reads its file.
     void Add(SharedObjectCore* object, const SharedObjectPlace& place);
 
