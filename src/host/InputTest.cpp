@@ -395,6 +395,44 @@ TEST_F(InputTest, AHeldKeyIsOneWish)
     EXPECT_EQ(wishes, "yes no no yes ");
 }
 
+// Else whoever refuses the camera would be asked again while they write in the chat.
+TEST_F(InputTest, WhatIsWrittenIsNoWish)
+{
+    PlayMain("const label:* = new zyrel.text.TextField(), field:* = new zyrel.text.TextField();"
+             "label.text = 'Name'; field.type = 'input'; field.x = 50;"
+             "label.width = field.width = label.height = field.height = 40;"
+             "addChild(label); addChild(field);"
+             "const editor:Sprite = square('editor', 100, 0); editor.tabEnabled = true;"
+             "editor.addEventListener('imeStartComposition', function (event:*):void { });");
+    bool& isWish = Player().settings->mayAsk;
+    const struct {
+        int x;
+        const char* wishes;
+    } cases[] = { { 10, "letter space Return Ctrl+S " }, { 60, "Return Ctrl+S " }, { 110, "Return Ctrl+S " } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.x);
+        Click(c.x, 10);
+        std::string wishes;
+        const auto note = [&](const char* what) {
+            Pump();
+            wishes += std::exchange(isWish, false) ? std::string(what) + ' ' : "";
+        };
+        isWish = false;
+        m_desktop.Key('A');
+        note("letter");
+        m_desktop.Key(VK_SPACE);
+        note("space");
+        m_desktop.Key(VK_RETURN);
+        note("Return");
+        m_desktop.Key('S', { VK_CONTROL });
+        note("Ctrl+S");
+        m_desktop.ComposeText(u"a", 1);
+        m_desktop.EndComposing(u"b");
+        note("composed");
+        EXPECT_EQ(wishes, c.wishes);
+    }
+}
+
 TEST_F(InputTest, KeysMoveTheFocusAndPressWhatHasIt)
 {
     Play("for (var i = 0; i < 2; i++) {"

@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "platform/desktop/Activation.h"
 #include "player/DisplayContext.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
@@ -111,6 +112,7 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
         return false;
     if (message != WM_IME_COMPOSITION)
         return true;
+    NoteWriting(true);
     const bool isResult = what & GCS_RESULTSTR;
     Text text;
     if (!Read(isResult ? GCS_RESULTSTR : GCS_COMPSTR, text))
