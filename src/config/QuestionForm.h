@@ -12,7 +12,7 @@
 namespace QuestionControl {
 enum Id : WORD {
     kText = 100,
-    kRefuse, // what it asks; closing the dialog decides nothing
+    kRefuse, // what it asks
     kRemember,
     kFirstOther, // of a panel
 };
@@ -20,7 +20,8 @@ enum Id : WORD {
 
 inline constexpr DialogControlResource kQuestionControls[] = {
     { u"BUTTON", u"Deny", QuestionControl::kRefuse, WS_VISIBLE | WS_TABSTOP | BS_DEFPUSHBUTTON, 0, 152, 84, 60, 14 },
-    { u"BUTTON", u"Allow", IDOK, WS_VISIBLE | WS_TABSTOP | BS_PUSHBUTTON, 0, 86, 84, 60, 14 },
+    // Arrows don't lead to it: people turn pages and play by them while a question appears.
+    { u"BUTTON", u"Allow", IDOK, WS_VISIBLE | WS_TABSTOP | WS_GROUP | BS_PUSHBUTTON, 0, 86, 84, 60, 14 },
     { u"STATIC", u"", QuestionControl::kText, WS_VISIBLE | SS_LEFT | SS_NOPREFIX, 0, 8, 8, 204, 52 },
     { u"BUTTON", u"Remember", QuestionControl::kRemember, WS_VISIBLE | WS_TABSTOP | BS_AUTOCHECKBOX, 0, 8, 64, 204,
         10 },

@@ -348,6 +348,19 @@ TEST_F(ScreenShares, KeysArriveBelowAPanel)
     EXPECT_TRUE(share.Windows().MayType());
 }
 
+TEST_F(ScreenShares, WhoeverTurnsPagesByKeysGivesNobodyControl)
+{
+    ShareRedWindow();
+    Share().SetControllerName("Ben");
+    const auto question = [] { return FindWindowOf(u"Zyrel Player"); };
+    ASSERT_TRUE(PumpUntil(question));
+    SetForegroundWindow(question());
+    for (const int key : { VK_RIGHT, VK_RETURN })
+        m_desktop.Key(key);
+    EXPECT_TRUE(PumpUntil([&] { return !question(); }));
+    EXPECT_FALSE(PumpUntil([&] { return m_globals->controlling; }, 300));
+}
+
 TEST_F(ScreenShares, TheUserTakesTheMouseBackByMovingIt)
 {
     ShareRedWindow();
