@@ -36,11 +36,12 @@ constexpr DWORD kList = WS_CHILD | WS_VISIBLE | WS_TABSTOP | CBS_DROPDOWNLIST;
 constexpr DWORD kNumber = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_NUMBER;
 
 constexpr DialogControlResource kPrivacy[] = {
+    // "OK" has the focus, and so nothing is allowed by the keys of a game whose page opens the panel.
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
     { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
     { u"BUTTON", u"Deny", kDeny, kRadio, 0, 104, 38, 90, 10 },
     { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 64, 204, 10 },
-    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
     // What can be taken back, if there is anything:
     { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 110, 138, 10 },
