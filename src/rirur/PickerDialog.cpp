@@ -132,10 +132,8 @@ bool PickerDialog::Begin()
     GetWindowRect(m_dialog, &size);
     m_smallest = { size.right - size.left, size.bottom - size.top };
     m_height = int(m_smallest.cy);
-    const bool hasList = GetWindowLongPtrW(m_list, GWL_STYLE) & WS_VISIBLE;
-    if (hasList)
-        SetFocus(m_list);
-    return !hasList;
+    SetFocus(GetDlgItem(m_dialog, IDCANCEL)); // else Space and Return, which turn pages, too, would share the desktop
+    return false;
 }
 
 // The others move up into their places.
