@@ -65,6 +65,30 @@ TEST(UnloadedMovies, ContentThatItsOwnScriptsCloseIsGone)
         "init [object Lesson]\nunload\ndone\n");
 }
 
+TEST(UnloadedMovies, OnlyTheLastOneHearsItsErrors)
+{
+    MovieMaker lesson(15, 40, 30);
+    lesson.Attributes(8).Abc(MoviePlayer::Compile(R"(
+        package {
+            public class Lesson extends zyrel.display.Sprite {
+                public function Lesson() { loaderInfo.uncaughtErrorEvents.addEventListener("uncaughtError", report); }
+                private function report(event:*):void { event.preventDefault(); trace("reported"); }
+                public function fail():void { zyrel.utils.setTimeout(fault, 1); }
+                private function fault():void { throw new Error("a fault"); }
+            }
+        })"));
+    lesson.SymbolClass({ { 0, "Lesson" } }).ShowFrame();
+    EXPECT_EQ(PlayWithInner(lesson.Finish(), std::string(kLoad) + R"(
+        var visits:int = 0;
+        function complete(event:Event):void {
+            if (++visits < 3)
+                loader.loadBytes(inner, context);
+            else
+                Object(loader.content).fail();
+        })"),
+        "init [object Lesson]\nunload\ninit [object Lesson]\nunload\ninit [object Lesson]\nreported\n");
+}
+
 // What plays in them doesn't keep them, in neither machine.
 TEST(UnloadedMovies, DroppedMoviesEnd)
 {
