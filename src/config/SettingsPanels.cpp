@@ -190,6 +190,7 @@ void SettingsManager::FinishPage(PageRun* run)
         *run->mayAsk = false;
     if (run->completion)
         run->completion->OnAnswer(run->page->allow);
+    delete std::exchange(run->completion, nullptr); // not on the thread of the dialog, which may be the last to let go
     if (run != m_pages)
         return;
     m_pages = run->next;
