@@ -81,6 +81,8 @@ public:
     // Whether it may access the opened movie, and with it change the window, the sound and all
     // else that there is once. Content that may not is a guest.
     bool OwnsStage() const;
+    // Whether the opened movie may access what is of this content, and so may film and record it. Null: nobody's.
+    static bool MayRecord(const SecurityContext* content);
     // Lets content of a host reach this one: "*", a host or a URL. An https movie opens
     // itself to plain http only with allowInsecure.
     void AllowDomain(const char* entry, bool allowInsecure);

@@ -77,15 +77,13 @@ static bool MayDraw(SecurityContext* caller, const DrawnTrees& trees, DrawError&
 
 bool MayFilmStage(const DisplayContext& display)
 {
-    const SecurityContext* const opened = CorePlayer::Of(display.stage)->GetRootSecurityContext();
-    const auto mayAccess
-        = [&](const SecurityContext* source) { return !source || SecurityContext::CanAccess(opened, source); };
     StagePicture below[StagePlaneHooks::kMaxPictures];
     const int count = ListStagePictures(display, below);
-    return std::all_of(below, below + count, [&](const StagePicture& picture) { return mayAccess(picture.source); })
-        && DrawnTrees(*display.stage).ForEachNode([&](const SObject& node) {
+    const auto mayRecord = [](const StagePicture& picture) { return SecurityContext::MayRecord(picture.source); };
+    return std::all_of(below, below + count, mayRecord)
+        && DrawnTrees(*display.stage).ForEachNode([](const SObject& node) {
                bool isLoading;
-               return mayAccess(SourceOfPixels(node, isLoading));
+               return SecurityContext::MayRecord(SourceOfPixels(node, isLoading));
            });
 }
 

@@ -70,7 +70,7 @@ void MixerChannel::UpdateMix()
 {
     constexpr int kMostClips = 256;
     // Whether scripts may read a live stream is its server's affair. It is the movie's that plays it.
-    m_mayRecord = !links.context || SecurityContext::CanAccess(player->GetRootSecurityContext(), links.context);
+    m_mayRecord = SecurityContext::MayRecord(links.context ? +links.context : +links.starter);
     if (m_hasTransform) {
         CombineSoundTransforms(m_mix, player->wishes.globalTransform, m_transform);
         return;

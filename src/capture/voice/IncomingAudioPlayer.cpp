@@ -7,6 +7,7 @@
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MovieWishes.h"
@@ -18,6 +19,7 @@ static std::atomic<int> s_lastNumber;
 IncomingAudioPlayer::IncomingAudioPlayer(CorePlayer& player)
     : m_player(player)
     , m_number(++s_lastNumber)
+    , m_mayRecord(SecurityContext::MayRecord(player.CurrentContext()))
     , m_decoder(&player)
 {
     player.globals->speakers->AddSpeaker(this);
@@ -200,7 +202,7 @@ void IncomingAudioPlayer::Pull(int16_t* out, int frames)
     Win32MicrophoneManager* const microphones = m_player.globals->microphones;
     m_dump.Write(microphones && microphones->dumpsSound, out, frames, 2, kRate);
     ApplySoundTransform(out, frames, SoundFormat::kBest, m_transform);
-    if (microphones)
+    if (microphones && m_mayRecord)
         microphones->stage.Write(this, out, frames, 2, kRate);
 }
 

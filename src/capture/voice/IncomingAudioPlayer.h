@@ -58,7 +58,8 @@ private:
     int PullVoice(int16_t* out, int frames);
 
     CorePlayer& m_player;
-    const int m_number; // in traces
+    const int m_number;     // in traces
+    const bool m_mayRecord; // the opened movie, by the stage's microphone
     std::atomic<bool> m_isSilent = true;
     std::atomic<uint32_t> m_lastMessage = 0; // when it came
 

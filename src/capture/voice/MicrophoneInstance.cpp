@@ -18,6 +18,7 @@
 
 MicrophoneInstance::MicrophoneInstance(CorePlayer& player, Microphone* microphone, bool isDefault)
     : DeviceInstance(player, ScriptObject::kMicrophone, "Microphone", isDefault)
+    , mayRecord(SecurityContext::MayRecord(player.CurrentContext()))
     , m_microphone(microphone)
 {
     AddMicrophoneProperties(Object());

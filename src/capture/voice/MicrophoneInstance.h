@@ -40,6 +40,7 @@ public:
 
     static MicrophoneInstance* Of(const ScriptObject* object); // null for any other object
 
+    const bool mayRecord;     // the opened movie, with the stage's sound
     SoundTransform transform; // of what SL3 content lets be heard
 
     Microphone* Device() const { return m_microphone; }

@@ -9,6 +9,7 @@
 #include "media/decode/AudioDecoderAdapter.h"
 #include "media/stream/StreamFixture.h"
 #include "player/FrameLoop.h"
+#include "player/input/UserEvent.h"
 #include "tools/testkit/SoundHome.h"
 
 namespace {
@@ -206,8 +207,9 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
         start.loops = 1000;
         player->media->ReleaseSound(player->media->StartSound(start));
     };
-    const auto takes = [&](bool isFile, int frames) { // at most
-        Publisher().Connect(nullptr, 1);              // as if a server had named it
+    const auto takes = [&](bool isFile) {
+        constexpr int kPatience = 3000;  // on a busy machine
+        Publisher().Connect(nullptr, 1); // as if a server had named it
         isFile ? Publisher().BeginWriting() : Publisher().BeginSending(5000);
         const bool isTaken = LiveUntil(
             [&] {
@@ -216,21 +218,47 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
                     player.globals.microphones->stage.Write(this, played.data(), int(played.size() / 2), 2, 44100);
                 return Publisher().NextOutgoing() || Publisher().Buffer().Span() > 0;
             },
-            frames);
+            kPatience);
         Publisher().End();
         return isTaken;
     };
-    constexpr int kPatience = 3000; // on a busy machine
     play(own, player->RootMovie()->context);
     for (const bool isFile : { false, true })
-        EXPECT_TRUE(takes(isFile, kPatience));
-    play(foreign, player->securityContexts->GetContextForUrl("http://stranger/song.mp3", 8));
+        EXPECT_TRUE(takes(isFile));
+    SecurityContext* const guest = player->securityContexts->GetContextForUrl("http://stranger/movie.swf", 8);
+    for (SecurityContext* const reader : { guest, static_cast<SecurityContext*>(nullptr) }) { // null: of a live stream
+        const EnterSecurityContext scope(player.player, guest);
+        play(foreign, reader);
+        mixer.Mix(1);
+        EXPECT_FALSE(mixer.mayRecord);
+        mixer.StopChannelsOfSource(&foreign.record);
+    }
     for (const bool isFile : { false, true })
-        EXPECT_FALSE(takes(isFile, 100));
-    mixer.StopChannelsOfSource(&foreign.record);
-    for (const bool isFile : { false, true })
-        EXPECT_TRUE(takes(isFile, kPatience));
+        EXPECT_TRUE(takes(isFile));
     mixer.StopAll();
+}
+
+// Neither what a guest hears, which the user may have refused to the opened movie, nor what it plays.
+TEST_F(Microphones, OfGuestsAreNoSoundOfTheStage)
+{
+    const SoundHome home(MakeVoice(16000, 4));
+    Start("");
+    static struct : SettingsDialogs {
+        void Run(SettingsPage& page) override { page.allow = page.isAccepted = true; }
+    } s_user;
+    player->settings->dialogs = &s_user;
+    StageSound& stage = player.globals.microphones->stage;
+    stage.Begin(44100, 441);
+    for (const char* const site : { "http://stranger/movie.swf", "http://127.0.0.1/movie.swf" }) {
+        SecurityContext* const content = player->securityContexts->GetContextForUrl(site, 8);
+        const EnterSecurityContext scope(player.player, content);
+        MayAsk(*player.player, content) = true;
+        MicrophoneRegistry& registry = *MicrophoneRegistry::Of(*player.player);
+        registry.AttachClip(registry.GetMicrophone(0), VideoNode()->parent);
+        const size_t before = home.Played().size();
+        EXPECT_TRUE(LiveUntil([&] { return home.Played().size() > before + 44100; }));
+        EXPECT_EQ(stage.WaitingMs() > 0, site == movieUrl);
+    }
 }
 
 TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
