@@ -35,7 +35,7 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
     {
         if (file.m_task != this)
             return;
-        if (question)
+        if (question && file.Has(kMayUpload))
             file.StartUpload();
         if (work && work->outlastsMovie)
             work.reset(); // its thread keeps it

@@ -312,6 +312,35 @@ TEST_F(FilesTest, ADownloadOverAChosenFileClosesIt)
     EXPECT_EQ(Content(), "fetched");
 }
 
+TEST_F(FilesTest, APageThatClosesSendsNoDownloadInPlaceOfItsFile)
+{
+    std::atomic<bool> isOpen = false, isSent = false;
+    TestServer slow([&](int socket) {
+        isSent = isSent || TestServer::ReadUntil(socket, "\r\n\r\n").starts_with("POST");
+        while (!isOpen)
+            PlatformSleep(5);
+        const std::string policy = "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>";
+        TestServer::Send(socket,
+            "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nContent-Length: " + std::to_string(policy.size())
+                + "\r\nConnection: close\r\n\r\n" + policy);
+    });
+    UploadServer site;
+    Run(std::string(kFile) + R"(
+        const other:FileReference = new FileReference();
+        other.addEventListener("complete", function(event:Event):void { trace("end"); });
+        file.browse();
+        function next(type:String):void {
+            file.upload(new URLRequest("http://127.0.0.1:)"
+        + std::to_string(slow.port) + R"(/up"));
+            other.download(new URLRequest("http://127.0.0.1:)"
+        + std::to_string(site.server.port) + R"(/some")); })");
+    player->Shutdown();
+    isOpen = true;
+    for (int i = 0; i < 50 && !isSent; i++)
+        PlatformSleep(10);
+    EXPECT_FALSE(isSent);
+}
+
 TEST_F(FilesTest, DownloadsOfferTheNameInTheirAddress)
 {
     UploadServer site;
