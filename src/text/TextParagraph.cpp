@@ -6,7 +6,6 @@
 #include "textengine/layout/Shape.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 namespace {
@@ -81,7 +80,6 @@ void TextParagraph::AddText(const char16_t* text, int length, const EngineFormat
     std::copy_n(text, length, m_text.Insert(textStart, length));
     m_runs.Add({ textStart, format });
     m_hasSoftHyphens |= std::find(text, text + length, kSoftHyphen) != text + length;
-    m_mayTurn |= std::any_of(text, text + length, tle_may_turn);
     const int start = Count();
     tle_buffer_append_text(m_buffer, text, 0, length, textStart);
     ApplyFormat(*m_buffer, start, Count(), format, seam);
@@ -305,26 +303,19 @@ int TextParagraph::NextHyphen(int after, int end)
 tle_buffer* TextParagraph::Hyphenate(tle_status* status, int start, int hyphen, int end)
 {
     end = std::min(end, m_text.Count());
-    PlainArray<char16_t> text;
-    std::copy_n(m_text.begin() + start, end - start, text.Insert(0, end - start));
-    text[hyphen - start] = u'-';
-    return MakePart(status, text.begin(), start, end - start);
-}
-
-// Such a text in place of the paragraph's own, with its formats.
-tle_buffer* TextParagraph::MakePart(tle_status* status, const char16_t* text, int start, int length)
-{
-    const int end = start + length;
     tle_buffer* const buffer = tle_create_buffer(m_buffer->allocator, status, m_buffer->paragraphLevel);
     if (!buffer)
         return nullptr;
+    PlainArray<char16_t> text;
+    std::copy_n(m_text.begin() + start, end - start, text.Insert(0, end - start));
+    text[hyphen - start] = u'-';
     for (int i = 0; i < m_runs.Count(); i++) {
         const int from = std::max(m_runs[i].textStart, start);
         const int to = std::min(i + 1 < m_runs.Count() ? m_runs[i + 1].textStart : end, end);
         if (from >= to)
             continue;
         const int first = buffer->Count();
-        tle_buffer_append_text(buffer, text + (from - start), 0, to - from, from);
+        tle_buffer_append_text(buffer, text.begin() + (from - start), 0, to - from, from);
         ApplyFormat(*buffer, first, buffer->Count(), m_runs[i].format, m_runs[i].format);
     }
     int count = buffer->Count();
@@ -337,123 +328,4 @@ tle_buffer* TextParagraph::MakePart(tle_status* status, const char16_t* text, in
     tle_set_error(status, buffer->status);
     tle_free_buffer(buffer);
     return nullptr;
-}
-
-// ---- Words that are set again
-
-namespace {
-
-// Whether two elements say the same, the second at another place of the text.
-bool IsSameElement(const tle_element& a, const tle_element& b, int textShift)
-{
-    const tle_attrs &own = a.Attrs(), &other = b.Attrs();
-    const auto say = [](const tle_element& e) {
-        return std::tuple(e.code, e.kind, e.level, e.justifierClass, e.script, e.ligatureLevel, e.breakState, e.kerning,
-            e.font, e.xAdvance, e.boxRight, e.componentCount, e.index & ~kTextIndex);
-    };
-    return say(a) == say(b) && tle_index_of(a.index) + textShift == tle_index_of(b.index)
-        && own.xOffset == other.xOffset && own.yOffset == other.yOffset && own.yAdvance == other.yAdvance;
-}
-
-// Elements that show a range of the text; empty when it doesn't begin with an element.
-struct ElementRange {
-    int start, end;
-};
-
-bool AreSame(const tle_buffer& a, ElementRange ofA, const tle_buffer& b, ElementRange ofB, int textShift)
-{
-    if (ofA.end - ofA.start != ofB.end - ofB.start)
-        return false;
-    for (int i = 0; i < ofA.end - ofA.start; i++) {
-        if (!IsSameElement(a[ofA.start + i], b[ofB.start + i], textShift))
-            return false;
-    }
-    return true;
-}
-
-// The element that the character begins; -1: none.
-int ElementOf(const tle_buffer& buffer, int textIndex)
-{
-    for (int i = 0; i <= buffer.Count(); i++) {
-        const uint32_t word = buffer[i].index;
-        if (tle_index_of(word) == textIndex && (word & kClusterStart || i == buffer.Count()))
-            return i;
-    }
-    return -1;
-}
-
-} // namespace
-
-// The part that is set anew has one more word on each side. When both come out as they were,
-// so does everything behind them.
-bool TextParagraph::Replace(int start, int end, const char16_t* units, int count)
-{
-    const auto hasSpecial = [&](auto test) { return std::any_of(units, units + count, test); };
-    if (Status() || !m_justifier || m_hasSoftHyphens || m_mayTurn || m_solid.Count() > 0 || m_buffer->replacements > 0
-        || m_buffer->paragraphLevel > 0 || start < 0 || end < start || end > m_text.Count() || hasSpecial(tle_may_turn)
-        || hasSpecial([](char16_t unit) { return unit == kSoftHyphen || unit < ' '; }))
-        return false;
-    int run = m_runs.Count() - 1;
-    while (run > 0 && m_runs[run].textStart >= start)
-        run--;
-    const int runStart = run >= 0 ? m_runs[run].textStart : 0;
-    const int runEnd = run + 1 < m_runs.Count() ? m_runs[run + 1].textStart : m_text.Count();
-    if (run < 0 || end > runEnd || (start == runEnd && run + 1 < m_runs.Count()))
-        return false;
-
-    const auto isSpace = [this](int i) { return m_text[i] == ' '; };
-    int word = start; // the changed one
-    while (word > runStart && !isSpace(word - 1))
-        word--;
-    int first = word;
-    while (first > runStart && isSpace(first - 1))
-        first--;
-    while (first > runStart && !isSpace(first - 1))
-        first--;
-    int next = end;
-    while (next < runEnd && !isSpace(next))
-        next++;
-    while (next < runEnd && isSpace(next))
-        next++;
-    int last = next;
-    while (last < runEnd && !isSpace(last))
-        last++;
-    const bool isAlone = first == word && first > 0; // other formats begin in these words
-    if (isAlone || (first == runStart && run > 0) || (last == runEnd && run + 1 < m_runs.Count())
-        || std::any_of(m_text.begin() + first, m_text.begin() + last, [](char16_t unit) { return unit < ' '; }))
-        return false;
-
-    const int shift = count - (end - start);
-    PlainArray<char16_t> text;
-    char16_t* out = text.Insert(0, last - first + shift);
-    out = std::copy(m_text.begin() + first, m_text.begin() + start, out);
-    out = std::copy_n(units, count, out);
-    std::copy(m_text.begin() + end, m_text.begin() + last, out);
-    PlainArray<FormatRun> runs = m_runs;
-    for (int i = run + 1; i < m_runs.Count(); i++)
-        m_runs[i].textStart += shift;
-    tle_status failure = 0;
-    tle_buffer* const part = MakePart(&failure, text.begin(), first, text.Count());
-    bool isDone = part != nullptr;
-    if (isDone) {
-        const int oldFirst = ElementOf(*m_buffer, first), oldWord = ElementOf(*m_buffer, word);
-        const int oldNext = ElementOf(*m_buffer, next), oldLast = ElementOf(*m_buffer, last);
-        const int newWord = ElementOf(*part, word), newNext = ElementOf(*part, next + shift);
-        isDone = std::min({ oldFirst, oldWord, oldNext, oldLast, newWord, newNext }) >= 0 && oldWord <= oldNext
-            && AreSame(*m_buffer, { oldFirst + 1, oldWord }, *part, { 1, newWord }, 0)
-            && AreSame(*m_buffer, { oldNext, oldLast }, *part, { newNext, part->Count() }, shift);
-        if (isDone) {
-            m_end += tle_buffer_replace(m_buffer, oldWord, oldNext, part, newWord, newNext, shift);
-            isDone = !Status();
-        }
-    }
-    tle_free_buffer(part);
-    if (!isDone) {
-        m_runs = runs;
-        return false;
-    }
-    m_text.Remove(start, end - start);
-    std::copy_n(units, count, m_text.Insert(start, count));
-    m_lastEnd = 0;
-    return true;
 }

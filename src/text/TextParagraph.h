@@ -65,9 +65,6 @@ public:
     // Takes the justifier. lineRotation: of the lines that are to come.
     void Shape(tle_justifier* justifier, int lineRotation, bool scalesLinearly);
     bool IsShaped() const { return m_justifier; }
-    // Sets a word again whose letters changed; those around stay as they are. False: nothing
-    // happened, since more may depend on it.
-    bool Replace(int start, int end, const char16_t* units, int count);
 
     struct Tab {
         int32_t position;
@@ -113,7 +110,6 @@ private:
     int ApplyFormat(tle_buffer& buffer, int start, int end, const EngineFormat& format, const EngineFormat& seam);
     void ShapeBuffer(tle_buffer& buffer, int& end);
     int FindElement(int textIndex);
-    tle_buffer* MakePart(tle_status* status, const char16_t* text, int start, int length);
 
     bool HasTabs() override { return true; }
     bool FindTab(int32_t width, tle_tab_stop& out) override;
@@ -130,8 +126,7 @@ private:
     PlainArray<FormatRun> m_runs;
     PlainArray<Part> m_solid; // graphics and groups, in which no word is parted
     bool m_hasSoftHyphens = false;
-    bool m_mayTurn = false; // some text may be read from the right
-    int m_end = 0;          // of the shaped elements
+    int m_end = 0; // of the shaped elements
     int m_lineRotation = 0;
     int32_t m_resolution = 0;
     int32_t m_offset = 0; // of the line under way

@@ -16,7 +16,6 @@
 #include <fstream>
 #include <iterator>
 #include <optional>
-#include <random>
 
 namespace {
 
@@ -157,61 +156,6 @@ TEST_F(Paragraphs, AreBrokenAgainAtOtherWidths)
     const std::vector<std::u16string> expected = { u"one two co\u00ad", u"operative ", u"four" };
     EXPECT_EQ(narrow, expected);
     EXPECT_EQ(Lines(kUnlimitedWidth), wide);
-}
-
-// A changed word alone is set again, and the paragraph is like a new one.
-TEST_F(Paragraphs, TakeChangedWordsIntoTheirMidst)
-{
-    constexpr std::u16string_view kLetters = u"Tafi, \"office\" 12 (AVAW) flow- \u00e9t\u00e9   To";
-    std::mt19937 random(1);
-    const EngineFormat format = FormatOf(EmbeddedFont(), 20), large = FormatOf(EmbeddedFont(), 30);
-    const auto make = [&](const std::u16string& text, size_t firstLength) {
-        Paragraph();
-        m_text.clear();
-        Add(text.substr(0, firstLength), format);
-        Add(text.substr(firstLength), large);
-        Shape(large);
-    };
-    const auto look = [&](int32_t width) {
-        std::string out;
-        TextParagraph::Line line;
-        for (int at = 0; m_paragraph->BreakLine(at, width, true, 0, line); at = line.textEnd) {
-            tle_line_program* const program
-                = m_paragraph->Build(line, m_paragraph->Measure(line.start, line.end, kRoman, false, nullptr, 0));
-            for (const LineAtom& atom : AtomsOf(*program, 0))
-                out += std::to_string(atom.textStart) + ":" + std::to_string(atom.left) + "-"
-                    + std::to_string(atom.right) + (atom.wordOnLeft ? "| " : " ");
-            tle_free_line_program(program);
-            out += "\n";
-        }
-        return out;
-    };
-    int taken = 0;
-    for (int i = 0; i < 300; i++) {
-        std::u16string text;
-        while (text.size() < 80)
-            text += kLetters[random() % kLetters.size()];
-        size_t firstLength = random() % 3 ? 0 : 20 + random() % 40;
-        make(text, firstLength);
-        for (int k = 0; k < 4; k++) {
-            const size_t start = random() % text.size();
-            const size_t end = std::min(text.size(), start + random() % 4);
-            const std::u16string added = std::u16string(u"fi AVo ").substr(random() % 7, random() % 4);
-            if (!m_paragraph->Replace(int(start), int(end), added.data(), int(added.size())))
-                continue;
-            taken++;
-            if (start < firstLength)
-                firstLength += added.size() - (end - start);
-            text.replace(start, end - start, added);
-            m_text = text;
-            look(100 * kTleOne); // lines leave their traces
-        }
-        const std::string found = look(200 * kTleOne), wide = look(kUnlimitedWidth);
-        make(text, firstLength);
-        ASSERT_EQ(found, look(200 * kTleOne)) << i;
-        ASSERT_EQ(wide, look(kUnlimitedWidth)) << i;
-    }
-    EXPECT_GT(taken, 400);
 }
 
 // A font that has a sign where fonts of signs have those of "A", and nothing else.

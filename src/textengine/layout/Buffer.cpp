@@ -347,35 +347,6 @@ void tle_buffer_move(tle_buffer* buffer, int from, int to)
     }
 }
 
-static uint32_t Shifted(uint32_t word, int textShift)
-{
-    const bool hasIndex = word & (kTextIndex | kClusterStart); // parts of a character have none
-    return hasIndex ? (word & ~kTextIndex) | (uint32_t(tle_index_of(word) + textShift) & kTextIndex) : word;
-}
-
-int tle_buffer_replace(
-    tle_buffer* buffer, int start, int end, tle_buffer* source, int sourceStart, int sourceEnd, int textShift)
-{
-    const int length = sourceEnd - sourceStart;
-    if (buffer->status || (length > 0 && !buffer->Insert(end, length)))
-        return 0;
-    for (int i = 0; i < length; i++)
-        (*buffer)[end + i] = (*source)[sourceStart + i];
-    source->Erase(sourceStart, length);
-    for (int i = start; i < end; i++)
-        ReleaseElement(buffer->allocator, (*buffer)[i]);
-    buffer->Erase(start, end - start);
-    for (int i = start + length; i <= buffer->Count() && textShift; i++) {
-        tle_element& element = (*buffer)[i];
-        element.index = Shifted(element.index, textShift);
-        tle_components* const parts = element.own ? element.own->components : nullptr;
-        for (int k = 0; parts && k < parts->count; k++)
-            parts->words[k] = Shifted(parts->words[k], textShift);
-    }
-    buffer->ForgetBoundaries();
-    return length - (end - start);
-}
-
 // ---- Hyphenation
 
 int tle_buffer_hyphenate(tle_buffer* buffer, int start, int end, tle_buffer* source, int sourceStart, int sourceEnd)

@@ -180,7 +180,6 @@ struct tle_buffer {
     // Edits are cheap where the last one was.
     tle_element* Insert(int index, int count); // plain elements; null without memory
     void Erase(int index, int count);          // what they own is left to the caller
-    void ForgetBoundaries() { m_boundaries.Clear(); }
 
 private:
     friend tle_buffer* tle_create_buffer(tle_allocator*, tle_status*, int);
@@ -232,11 +231,6 @@ void tle_buffer_merge(tle_buffer* buffer, int start, int end, int32_t glyph);
 void tle_buffer_merge_list(tle_buffer* buffer, const int* indices, int count, int32_t glyph); // ascending
 void tle_buffer_remove(tle_buffer* buffer, int index);
 void tle_buffer_move(tle_buffer* buffer, int from, int to); // what tells of places stays there
-
-// Puts elements of a source buffer, which loses them, in place of a range. The text behind it
-// moves by so much. Answers by how much the count changed.
-int tle_buffer_replace(
-    tle_buffer* buffer, int start, int end, tle_buffer* source, int sourceStart, int sourceEnd, int textShift);
 
 // Puts characters of a source buffer, which loses them, in place of a range, until they
 // are taken back. Both answer by how much the count changed.

@@ -70,13 +70,6 @@ void TextBlockObject::convert(ElementFormatObject* format, EngineFormat& out)
     TextEngineHost::MovieOfFont(m_movies, *out.font);
 }
 
-static void GetUnits(const String* text, PlainArray<char16_t>& units)
-{
-    char16_t* const out = units.Insert(0, text->length());
-    for (int i = 0; i < text->length(); i++)
-        out[i] = text->codeUnitAt(i);
-}
-
 void TextBlockObject::addText(String* text, ElementFormatObject* format, ElementFormatObject* seam)
 {
     EngineFormat own, before;
@@ -86,7 +79,9 @@ void TextBlockObject::addText(String* text, ElementFormatObject* format, Element
         return;
     {
         PlainArray<char16_t> units;
-        GetUnits(text, units);
+        char16_t* const out = units.Insert(0, text->length());
+        for (int i = 0; i < text->length(); i++)
+            out[i] = text->codeUnitAt(i);
         LockGuard guard(TextEngineOf(this).Gate());
         m_paragraph->AddText(units.begin(), units.Count(), own, before);
     }
@@ -143,16 +138,6 @@ void TextBlockObject::shape(TextJustifierObject* justifier)
         m_paragraph->Shape(made, slots._lineRotation, !slots._applyNonLinearFontScaling);
     }
     checkStatus();
-}
-
-bool TextBlockObject::setAgain(int32_t begin, int32_t end, String* text)
-{
-    if (!m_paragraph)
-        return false;
-    PlainArray<char16_t> units;
-    GetUnits(text, units);
-    LockGuard guard(TextEngineOf(this).Gate());
-    return m_paragraph->Replace(begin, end, units.begin(), units.Count());
 }
 
 int32_t TextBlockObject::findBoundary(int32_t index, bool isNext, bool words)

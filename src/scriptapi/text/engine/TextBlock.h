@@ -27,7 +27,6 @@ public:
     void group(int32_t start, int32_t rotation);
     void finish(ElementFormatObject* seam);
     void shape(TextJustifierObject* justifier);
-    bool setAgain(int32_t begin, int32_t end, String* text);
     TextLineObject* breakLine(
         int32_t begin, double width, double lineOffset, bool fit, ObjectVectorObject* tabStops, TextLineObject* line);
     void clearLine(TextLineObject* line);
