@@ -2,32 +2,20 @@
 
 #include "HarmlessBases.h"
 #include "memory/CharString.h"
-#include "raster/ShapeList.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
 HARMLESS_BASES_BEGIN
 
-class DirtyRectList;
 class LayerList;
 class RFillStyle;
 class SObject;
+class ShapeList;
 class TextRenderTarget;
 struct DrawTransform;
 struct KeyEventRecord;
 struct SavedFocus;
-
-// What a field shows, from the bottom up. Letters show only within the clip.
-struct FieldShapes {
-    ShapeList boxes, clip, letters;
-
-    void Clear()
-    {
-        for (ShapeList* shapes : { &boxes, &clip, &letters })
-            shapes->Clear();
-    }
-};
 
 enum class MouseStep { press, move, release }; // of the left button
 
@@ -64,12 +52,6 @@ public:
     virtual bool HasImages() { return false; }
     // Embedded fonts. isDrawing: to be painted; else it only covers something.
     virtual void BuildShapes(const DrawTransform& transform, bool isDrawing) { }
-    // To be painted, and only what lies in that area of the device. Null: BuildShapes serves better.
-    virtual const FieldShapes* BuildPart(const DrawTransform& transform, const IntRect& area) { return nullptr; }
-    // Its text or selection has changed: where does it look different since the last time that it was asked? False:
-    // anywhere.
-    virtual bool TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas) { return false; }
-    virtual void ForgetLook() { } // all of it is drawn anew
 
     // For player/
     virtual void OnFocus(bool gained) { }

@@ -70,7 +70,7 @@ public:
         kOwnsDefinition = 0x200000,
         kIsRootMovie = 0x400000,
         kHasHitArea = 0x800000,      // a script has given its clip one
-        kPixelsChanged = 0x8000000,  // of the BitmapData that it shows; or what a field writes
+        kPixelsChanged = 0x8000000,  // of the BitmapData that it shows
         kRemovalEvents = 0x10000000, // they are running
         kMaskChanged = 0x20000000,
         kQueuedForConstruction = 0x40000000,

@@ -229,6 +229,6 @@ bool StageHost::EditText(const KeyEventRecord& key)
         }
     }
     if (taken && node == m_display.focusNode) // the script may have removed it
-        node->SetDirty(SObject::kPixelsChanged);
+        node->SetDirty(SObject::kChanged);
     return taken;
 }

@@ -310,7 +310,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     if (!text && content && content->GetEditText() && !(content->flags & SObject::kSl3Movie))
         text = content;
     if (text && text->GetEditText()->OnWheel(-lines)) {
-        text->SetDirty(SObject::kPixelsChanged);
+        text->SetDirty(SObject::kChanged);
         handled = true;
     }
     if (m_player.GetSwfVersion() < 6)

@@ -128,7 +128,7 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
             field->editing.CommitComposition(text.units.begin(), text.units.Count());
     }
     if (node == m_host.Display().focusNode) // the scripts that heard of it may have removed it
-        node->SetDirty(SObject::kPixelsChanged);
+        node->SetDirty(SObject::kChanged);
     return true;
 }
 

@@ -383,7 +383,7 @@ void CorePlayer::IdleWork()
     // The caret blinks: the field is drawn again and looks at the clock.
     SObject* focus = mainDisplay->focusNode;
     if (focus && focus->GetEditText() && m_active)
-        focus->SetDirty(SObject::kPixelsChanged);
+        focus->SetDirty(SObject::kChanged);
     media->CloseIfIdle();
     slvmOne->EndIdlePrintJob();
 }

@@ -17,9 +17,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
-#include "text/FieldLook.h"
 #include "text/FittedAdvances.h"
-#include "text/GlyphOutlines.h"
 #include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"
 #include "text/TextFormatRecord.h"
@@ -122,7 +120,6 @@ void EditTextRenderer::Unlock()
     m_format = nullptr;
     m_font = EmbeddedFont();
     m_transform = nullptr;
-    m_look = nullptr;
     m_context.Reset();
     m_advances.Reset();
 }
@@ -201,24 +198,12 @@ void EditTextRenderer::BeginShapes(const DrawTransform& transform, bool isDrawin
 {
     m_transform = &transform;
     m_fillIndex = 0;
+    std::fill(std::begin(m_recentFills), std::end(m_recentFills), ColorFill());
     // Something must remain on the node even of an empty field: its place is compared by it.
     SObject* const node = m_field.GetNode();
     AddFillRecord(node, m_fillIndex);
     if (m_advances && isDrawing && UsesAdvancedAntiAliasing(*node))
         m_context.Reset(new GlyphRenderContext(*node, transform));
-}
-
-void EditTextRenderer::BeginLook(FieldLook& look)
-{
-    m_look = &look;
-}
-
-// Lines share no fills: what lies on top doesn't depend on which of them are drawn.
-void EditTextRenderer::BeginLine()
-{
-    if (m_look)
-        m_look->BeginLine();
-    std::fill(std::begin(m_recentFills), std::end(m_recentFills), ColorFill());
 }
 
 RFillStyle* EditTextRenderer::BoxFill(ShapeList& list, uint32_t argb)
@@ -236,11 +221,6 @@ void EditTextRenderer::FillRect(const IntRect& rect, uint32_t argb)
 {
     if (rect.IsEmpty())
         return;
-    if (m_look) {
-        m_look->Add(argb);
-        m_look->Add(rect);
-        return;
-    }
     if (!m_transform) {
         PlatformFill(rect, argb);
         return;
@@ -279,10 +259,6 @@ void EditTextRenderer::ClipTo(const IntRect& rect)
 {
     if (rect.IsEmpty())
         return;
-    if (m_look) {
-        m_look->clip = rect;
-        return;
-    }
     if (!m_transform) {
         PlatformClip(rect);
         return;
@@ -311,10 +287,6 @@ RFillStyle* EditTextRenderer::GlyphFill(uint32_t argb)
 void EditTextRenderer::DrawText(
     int32_t x, int32_t baseline, const char16_t* text, int count, char16_t next, uint32_t argb)
 {
-    if (m_look) {
-        NoteText(x, baseline, text, count, argb);
-        return;
-    }
     if (!m_embedded) {
         PlatformDraw(x, baseline, text, count, argb);
         return;
@@ -335,27 +307,6 @@ void EditTextRenderer::DrawText(
         if (RFillStyle* const fill = isDrawn ? nullptr : GlyphFill(argb))
             DrawGlyph(glyph, x, baseline, fill);
         x = RichEdit::Clamp(int64_t(x) + GlyphAdvance(glyph, text[i], i + 1 < count ? text[i + 1] : next));
-    }
-}
-
-void EditTextRenderer::NoteText(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb)
-{
-    m_look->Add(uint64_t(uint32_t(x)) << 32 | uint32_t(baseline));
-    m_look->Add(uint64_t(m_format->Hash()) << 32 | argb);
-    m_look->Add(uintptr_t(m_font.Character()));
-    m_look->Add(text, count);
-    if (!m_embedded) {
-        const FontMetrics metrics = PlatformMetrics();
-        m_look->Cover({ baseline - metrics.Above(), baseline + metrics.Below() });
-        return;
-    }
-    for (int i = 0; i < count; i++) {
-        const int glyph = m_font.FindGlyph(text[i]);
-        const GlyphReach reach = glyph < 0 ? GlyphReach() : ReachOf(*m_field.GetPlayer(), *m_font.Character(), glyph);
-        const auto scale = [this](int32_t units) { return Scale(units, HeightOf(*m_format), int(kOutlineEm)); };
-        if (reach.above > -reach.below)
-            m_look->Cover({ RichEdit::Clamp(int64_t(baseline) - scale(reach.above)) - kPixel,
-                RichEdit::Clamp(int64_t(baseline) + scale(reach.below)) + kPixel });
     }
 }
 

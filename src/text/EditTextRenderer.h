@@ -11,7 +11,6 @@
 
 HARMLESS_BASES_BEGIN
 
-class FieldLook;
 class FittedAdvances;
 class GlyphRenderContext;
 class RFillStyle;
@@ -51,11 +50,9 @@ public:
     // last, for kerning; 0: none.
     void MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends);
 
-    // ---- Drawing: by the platform into the target, after BeginShapes as shapes, after BeginLook not at all
+    // ---- Drawing: by the platform into the target, or after BeginShapes as shapes
 
     void BeginShapes(const DrawTransform& transform, bool isDrawing);
-    void BeginLook(FieldLook& look); // which hears of it
-    void BeginLine();
     void FillRect(const IntRect& rect, uint32_t argb);
     void DrawBorder(const IntRect& rect, uint32_t argb);
     void ClipTo(const IntRect& rect);
@@ -91,7 +88,6 @@ private:
     RFillStyle* BoxFill(ShapeList& list, uint32_t argb);
     RFillStyle* GlyphFill(uint32_t argb);
     void DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillStyle* fill);
-    void NoteText(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb);
 
     int m_locks = 0;
     bool m_embedded = false;
@@ -100,7 +96,6 @@ private:
     OwnedPtr<FittedAdvances> m_advances;        // with advanced anti-aliasing
     OwnedPtr<GlyphRenderContext> m_context;     // the same, while glyphs are drawn
     const DrawTransform* m_transform = nullptr; // while shapes are built
-    FieldLook* m_look = nullptr;                // while it is found out
     uint32_t m_fillIndex = 0;
     ColorFill m_recentFills[8] = {};
     int m_nextRecent = 0;

@@ -91,7 +91,7 @@ void FieldShowsKey(benchmark::State& state)
         edit.LookChanges();
         field.shown->Update();
     }
-    state.counters["goal"] = 0.1;
+    state.counters["goal"] = 1;
 }
 BENCHMARK(FieldShowsKey)->Unit(benchmark::kMillisecond);
 

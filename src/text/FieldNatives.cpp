@@ -250,7 +250,7 @@ void SetProperty(NativeCallRecord* call, int property)
     default:
         return;
     }
-    field->GetNode()->SetDirty(SObject::kPixelsChanged);
+    field->GetNode()->SetDirty(SObject::kChanged);
 }
 
 void Construct(NativeCallRecord* call)

@@ -5,8 +5,6 @@
 #include "display/SObject.h"
 #include "display/SeenOutline.h"
 #include "display/ShapeFills.h"
-#include "display/StageCanvas.h"
-#include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -28,12 +26,22 @@ void FieldPainter::Release()
 {
     boxShapes.Clear();
     clipShape.Clear();
-    m_part.Clear();
 }
 
 void FieldPainter::BuildShapes(const DrawTransform& transform, bool isDrawing)
 {
-    Build(transform, isDrawing, nullptr, m_picture);
+    IntRect frame;
+    m_field.GetBounds(frame);
+    m_field.CheckTransform();
+    {
+        const TextLock lock(m_field.GetRenderer());
+        m_field.GetRenderer().BeginShapes(transform, isDrawing);
+        PaintBox(frame);
+        if (m_field.UsesOutlines())
+            PaintLines(frame);
+    }
+    if (m_field.HasPlatformFonts() && !m_field.UsesOutlines())
+        AddPicture(transform);
     if (!isDrawing)
         CutLetters(transform.matrix);
 }
@@ -74,151 +82,6 @@ IntRect FieldPainter::SeenLetters(const IntRect& box) const
     return isClose ? m_field.GetTextArea() : box;
 }
 
-void FieldPainter::Build(
-    const DrawTransform& transform, bool isDrawing, const FieldLook::Rows* rows, BitmapImage& picture)
-{
-    IntRect frame;
-    m_field.GetBounds(frame);
-    m_field.CheckTransform();
-    {
-        const TextLock lock(m_field.GetRenderer());
-        m_field.GetRenderer().BeginShapes(transform, isDrawing);
-        PaintBox(frame);
-        if (m_field.UsesOutlines())
-            PaintLines(frame, rows);
-    }
-    if (m_field.HasPlatformFonts() && !m_field.UsesOutlines())
-        AddPicture(transform, rows, picture);
-}
-
-// ---- Text that changes
-
-void FieldPainter::ForgetLook()
-{
-    m_look.Reset();
-}
-
-// A side of the frame that has moved, with what lies close to it.
-static void AddMovedSides(const IntRect& before, const IntRect& now, const Matrix2D& toDevice, DirtyRectList& areas)
-{
-    constexpr int32_t kMargin = 60; // the gutter, and half a border
-    if (before == now)
-        return;
-    if (before.IsEmpty() || now.IsEmpty())
-        return areas.Add(MatrixTransformRect(toDevice, before.IsEmpty() ? now : before));
-    IntRect both = before;
-    both.UnionWith(now);
-    both.Inflate(kMargin);
-    const auto add = [&](int32_t IntRect::*low, int32_t IntRect::*high, int32_t IntRect::*side) {
-        IntRect strip = both;
-        strip.*low = std::min(before.*side, now.*side) - kMargin;
-        strip.*high = std::max(before.*side, now.*side) + kMargin;
-        if (before.*side != now.*side)
-            areas.Add(MatrixTransformRect(toDevice, strip));
-    };
-    add(&IntRect::xmin, &IntRect::xmax, &IntRect::xmin);
-    add(&IntRect::xmin, &IntRect::xmax, &IntRect::xmax);
-    add(&IntRect::ymin, &IntRect::ymax, &IntRect::ymin);
-    add(&IntRect::ymin, &IntRect::ymax, &IntRect::ymax);
-}
-
-bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
-{
-    m_partLines = 0;
-    if (m_field.HasImages() || m_field.GetPaper()) {
-        ForgetLook();
-        return false;
-    }
-    m_newLook.Reset(new FieldLook);
-    FieldLook& now = *m_newLook;
-    bool isSettled = false; // a frame that fits its text may wrap it anew
-    for (int tries = 0; tries < 4 && !isSettled; tries++) {
-        m_field.GetBounds(now.frame);
-        isSettled = !m_field.CheckTransform();
-    }
-    now.place = toDevice;
-    now.layout = m_field.GetDeviceMatrix();
-    const TextRenderOptions& options = *m_field.GetNode()->GetTextObject();
-    now.settings = { m_field.GetFlags() & (RichEdit::kBackground | RichEdit::kBorder | RichEdit::kUseOutlines),
-        m_field.backgroundColor, m_field.borderColor, options.antiAliasType, options.gridFitType, options.thickness,
-        options.sharpness };
-    {
-        const TextLock lock(m_field.GetRenderer());
-        m_field.GetRenderer().BeginLook(now);
-        PaintLines(now.frame, nullptr);
-    }
-    if (!m_field.UsesOutlines() && !now.clip.IsEmpty())
-        now.clip = PicturedArea(); // some ways of blending show how large a picture is
-    const FieldLook* const before = m_look.Get();
-    // The corners of a turned frame are rounded, so that a side which grows may lie a little aside.
-    const bool isTurnedAnew = MatrixHasRotation(toDevice) && before && before->frame != now.frame;
-    const bool isKnown = before && isSettled && before->place == now.place && before->layout == now.layout
-        && before->settings == now.settings && !isTurnedAnew;
-    if (isKnown)
-        AddChanges(*before, now, areas);
-    m_look = std::move(m_newLook); // memory may run out while changes are found, and then the old one holds
-    return isKnown;
-}
-
-void FieldPainter::AddChanges(const FieldLook& before, const FieldLook& now, DirtyRectList& areas) const
-{
-    AddMovedSides(before.frame, now.frame, now.place, areas);
-    AddMovedSides(m_field.ToTwips(before.clip), m_field.ToTwips(now.clip), now.place, areas);
-    IntRect both = before.frame;
-    both.UnionWith(now.frame);
-    for (const FieldLook::Rows& rows : now.CompareLines(before)) {
-        const IntRect lines = m_field.ToTwips({ 0, 0, rows.top, rows.bottom });
-        if (!rows.IsEmpty())
-            areas.Add(MatrixTransformRect(now.place, { both.xmin, both.xmax, lines.ymin, lines.ymax }));
-    }
-}
-
-// Two pixels more: small letters are moved to whole ones.
-bool FieldPainter::FindRows(const DrawTransform& transform, IntRect area, FieldLook::Rows& rows) const
-{
-    const int unit = m_field.GetNode()->GetRasterContext()->GetScale();
-    area.Inflate(2 * unit);
-    if (!m_field.UsesOutlines()) {
-        const int32_t shift = ShiftFrom(transform).y;
-        rows = { area.ymin / unit - shift - 1, area.ymax / unit - shift + 1 };
-        return true;
-    }
-    Matrix2D toField;
-    if (!MatrixInvert(transform.matrix, toField, m_field.GetPlayer()))
-        return false;
-    const IntRect seen = MatrixTransformRect(toField, area);
-    rows = { seen.ymin, seen.ymax };
-    return true;
-}
-
-// Of a text that changes in each frame little is wanted each time. Once the parts add up to half of it, the whole is
-// built and serves whatever moves over it.
-const FieldShapes* FieldPainter::BuildPart(const DrawTransform& transform, const IntRect& area)
-{
-    SObject& node = *m_field.GetNode();
-    FieldLook::Rows rows;
-    m_part.Clear();
-    if (!m_look || node.cachedFills || area.IsEmpty() || m_field.GetPlayer()->abortStatus)
-        return nullptr;
-    m_field.CheckTransform();
-    if (m_look->layout != m_field.GetDeviceMatrix() || !FindRows(transform, area, rows))
-        return nullptr;
-    m_partLines += m_look->CountIn(rows);
-    if (2 * m_partLines > m_look->LineCount() + 1)
-        return nullptr;
-    node.cachedForm = SObject::EdgeForm::unfinished; // when memory runs out
-    m_field.SetColorTransform(transform.colorTransform);
-    Build(transform, true, &rows, m_partPicture);
-    const auto take = [](ShapeList& to, REdge*& edges, RFillStyle*& fills) {
-        to.edges = std::exchange(edges, nullptr);
-        to.fills = std::exchange(fills, nullptr);
-    };
-    take(m_part.boxes, boxShapes.edges, boxShapes.fills);
-    take(m_part.clip, clipShape.edges, clipShape.fills);
-    take(m_part.letters, node.cachedEdges, node.cachedFills);
-    return &m_part;
-}
-
 // ---- What is drawn
 
 bool FieldPainter::DrawDirect(TextRenderTarget* target, const IntRect* clip)
@@ -235,7 +98,7 @@ bool FieldPainter::DrawDirect(TextRenderTarget* target, const IntRect* clip)
         m_field.GetRenderer().ClipTo(*clip);
     const IntRect box = MatrixTransformRect(m_field.GetDeviceMatrix(), frame);
     PaintBox(box);
-    PaintLines(box, nullptr);
+    PaintLines(box);
     return true;
 }
 
@@ -247,14 +110,13 @@ void FieldPainter::PaintBox(const IntRect& box)
         m_field.GetRenderer().DrawBorder(box, m_field.borderColor);
 }
 
-void FieldPainter::PaintLines(const IntRect& box, const FieldLook::Rows* rows)
+void FieldPainter::PaintLines(const IntRect& box)
 {
     const IntRect& area = m_field.GetTextArea();
-    EditTextRenderer& renderer = m_field.GetRenderer();
     const TextRange& selected = m_field.selection.Get();
     if ((m_field.GetFlags() & RichEdit::kNoText) || area.IsEmpty())
         return;
-    renderer.ClipTo(SeenLetters(box));
+    m_field.GetRenderer().ClipTo(SeenLetters(box));
 
     const TextRange* const paper = m_field.GetPaper();
     if (!paper)
@@ -274,13 +136,10 @@ void FieldPainter::PaintLines(const IntRect& box, const FieldLook::Rows* rows)
         const bool fits = int64_t(y) + line.ascent + line.descent <= area.ymax;
         if (paper ? line.start >= paper->end : i > first && !fits)
             break;
-        if (!rows || m_look->Touches(i - first, *rows)) {
-            renderer.BeginLine();
-            PaintLine(looks, i, y);
-            PaintClauses(i, y);
-            if (i == caretLine)
-                PaintCaret(i, y);
-        }
+        PaintLine(looks, i, y);
+        PaintClauses(i, y);
+        if (i == caretLine)
+            PaintCaret(i, y);
         y = RichEdit::Clamp(int64_t(y) + line.height);
     }
 }
@@ -429,15 +288,6 @@ void FieldPainter::PaintCaret(int index, int32_t y)
 // field's text that the rasteriser shows over the box, so that masks, blending and colour
 // transforms treat it as any other content.
 
-// Where the layout's origin lies on the target: another place than on the stage when the field is drawn into the
-// picture of a parent.
-IntPoint FieldPainter::ShiftFrom(const DrawTransform& transform) const
-{
-    const int unit = std::max(m_field.GetNode()->GetRasterContext()->GetScale(), 1);
-    return { int32_t(int64_t(transform.matrix.tx) * 20 / unit) / 20 - m_field.GetDeviceMatrix().tx,
-        int32_t(int64_t(transform.matrix.ty) * 20 / unit) / 20 - m_field.GetDeviceMatrix().ty };
-}
-
 // To the end of the last line.
 IntRect FieldPainter::PicturedArea() const
 {
@@ -454,7 +304,7 @@ IntRect FieldPainter::PicturedArea() const
     return area;
 }
 
-void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::Rows* rows, BitmapImage& picture)
+void FieldPainter::AddPicture(const DrawTransform& transform)
 {
     constexpr int32_t kLargest = 4096; // of an area that is pictured whole, seen or not
     if ((m_field.GetFlags() & RichEdit::kNoText) || m_field.GetTextArea().IsEmpty()
@@ -462,37 +312,36 @@ void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::R
         return;
     auto* fill = new RFillStyle(m_field.GetNode()->GetRasterContext());
     const int unit = std::max(fill->GetOwner()->GetScale(), 1);
-    const auto [shiftX, shiftY] = ShiftFrom(transform);
+    // Where the layout's origin lies on the target: another place than on the stage when the field is drawn into the
+    // picture of a parent.
+    const int32_t shiftX = int32_t(int64_t(transform.matrix.tx) * 20 / unit) / 20 - m_field.GetDeviceMatrix().tx;
+    const int32_t shiftY = int32_t(int64_t(transform.matrix.ty) * 20 / unit) / 20 - m_field.GetDeviceMatrix().ty;
 
     IntRect area = PicturedArea();
-    if (rows) {
-        area.ymin = std::max(area.ymin, rows->top);
-        area.ymax = std::min(area.ymax, rows->bottom);
-    }
     if (area.Width() > kLargest || area.Height() > kLargest) {
         area.xmin = std::max(area.xmin, -shiftX);
         area.ymin = std::max(area.ymin, -shiftY);
         area.xmax = std::min(area.xmax, area.xmin + kLargest);
         area.ymax = std::min(area.ymax, area.ymin + kLargest);
     }
-    picture.allocationMayFail = true;
-    if (area.xmin >= area.xmax || area.ymin >= area.ymax || !picture.Init(kBitmap32, area.Width(), area.Height())) {
+    m_picture.allocationMayFail = true;
+    if (area.xmin >= area.xmax || area.ymin >= area.ymax || !m_picture.Init(kBitmap32, area.Width(), area.Height())) {
         delete fill;
         return;
     }
-    picture.hasAlpha = picture.noMipLevels = true;
+    m_picture.hasAlpha = m_picture.noMipLevels = true;
     TextRenderTarget target(nullptr, &area);
-    target.picture = &picture;
+    target.picture = &m_picture;
     {
         const TextLock lock(m_field.GetRenderer(), &target);
-        PaintLines(IntRect(), rows); // the box is drawn
+        PaintLines(IntRect()); // the box is drawn
     }
 
     area.Offset(shiftX, shiftY);
     FillMatrix place; // one texel a pixel
     place.tx = -int64_t(area.xmin) * 65536;
     place.ty = -int64_t(area.ymin) * 65536;
-    fill->SetBitmapFill(transform.colorTransform, &picture, place, true, false);
+    fill->SetBitmapFill(transform.colorTransform, &m_picture, place, true, false);
     fill->index = boxShapes.fills ? boxShapes.fills->index + 1 : 0;
     fill->next = boxShapes.fills;
     boxShapes.fills = fill;

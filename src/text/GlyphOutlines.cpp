@@ -13,7 +13,6 @@
 #include "textengine/cff/Renderer.h"
 
 #include <algorithm>
-#include <cmath>
 
 // ---- Which font it is
 
@@ -202,23 +201,6 @@ static bool BuildFromShapes(CorePlayer& player, CharacterDef& font, int glyph, i
         return false;
     }
     return out.Finish(code);
-}
-
-GlyphReach ReachOf(CorePlayer& player, CharacterDef& font, int glyph)
-{
-    PlainArray<GlyphReach>& known = FontTables::Of(font).reach;
-    if (known.Count() == 0)
-        std::fill_n(
-            known.Insert(0, font.font.glyphCount), font.font.glyphCount, GlyphReach { GlyphReach::kUnknown, 0 });
-    GlyphReach& reach = known[glyph];
-    if (reach.above == GlyphReach::kUnknown) {
-        const auto units = [](float value) { return int16_t(std::clamp(std::ceil(value), -32767.0f, 32767.0f)); };
-        BuiltOutline built;
-        reach = BuildFromShapes(player, font, glyph, 0, built)
-            ? GlyphReach { units(built.outline.yMax), units(-built.outline.yMin) }
-            : GlyphReach();
-    }
-    return reach;
 }
 
 // ---- From the text engine, which hints glyphs of some fonts itself

@@ -31,9 +31,6 @@ private:
     int m_start = 0; // of the open contour
 };
 
-// How far a glyph of a font with shapes reaches.
-GlyphReach ReachOf(CorePlayer& player, CharacterDef& font, int glyph);
-
 int FindGlyphOfCode(CharacterDef& font, int code); // -1: none
 
 // With the hints of the font. False when there is no such glyph, or nothing to see. code:

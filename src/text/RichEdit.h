@@ -254,15 +254,6 @@ public:
     {
         painter.BuildShapes(transform, isDrawing);
     }
-    const FieldShapes* BuildPart(const DrawTransform& transform, const IntRect& area) override
-    {
-        return painter.BuildPart(transform, area);
-    }
-    bool TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas) override
-    {
-        return painter.TakeChanges(toDevice, areas);
-    }
-    void ForgetLook() override { painter.ForgetLook(); }
     void NotifyScroll(uint32_t dirtyBits, bool* changed) override; // runs scripts
     void LayoutIsCurrent() override { m_isScrollEventQueued = false; }
 

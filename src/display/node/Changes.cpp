@@ -265,33 +265,6 @@ static void ShowGrowth(SObject& node, const Matrix2D& toDevice, bool isHidden)
     node.subtreeBounds.UnionWith(node.bounds);
 }
 
-bool TakeNewText(SObject& node, const Matrix2D& toDevice, bool isOnlyText, DirtyRectList& areas)
-{
-    EditTextHooks* const field = node.props->editText;
-    if (!field || node.kind != kKindEditText)
-        return false;
-    if (!isOnlyText || HasGrid(node)) {
-        field->ForgetLook();
-        return false;
-    }
-    const bool isKnown = field->TakeChanges(toDevice, areas);
-    if (areas.Count() > 0)
-        node.InvalidateCachedRendering();
-    return isKnown;
-}
-
-static bool ShowNewText(SObject& node, const Matrix2D& toDevice, uint32_t passed)
-{
-    const bool isShown = (node.flags & SObject::kDrawn) && node.parent && FindShownOn(node) == node.displaySurface;
-    const bool isOnlyText = (passed & (kPassedDown | kHidden)) == SObject::kPixelsChanged;
-    DirtyRectList areas;
-    if (!TakeNewText(node, toDevice, isOnlyText && isShown, areas))
-        return false;
-    for (int i = 0; i < areas.Count(); i++)
-        InvalidateArea(node, areas.Get(i));
-    return true;
-}
-
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
@@ -330,13 +303,12 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     const uint32_t passed = inherited | (flags & kPassedDown);
     const bool changed = passed & kOwnChange;
     if (changed) {
-        const bool isOnlyText = ShowNewText(*this, toDevice, passed);
         const bool isUnderGrid = parent && !parent->props->scale9Grid.IsEmpty(); // which rounds in its own way
         if (kind == kKindShape && (passed & kOwnChange) == kMoved && !isUnderGrid)
             FreeCopiedOutlines(*this); // its own may go on, elsewhere
-        else if (!isOnlyText)
+        else
             InvalidateCachedRendering();
-        if ((flags & kDrawn) && !isOnlyText) {
+        if (flags & kDrawn) {
             InvalidateArea(*this, bounds);
             flags &= ~uint32_t(kDrawn);
         }
@@ -345,7 +317,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         bounds = GetOwnBounds(*this, toDevice, parentMatrix);
         if (props->cacheSurface && (props->cacheSurface->current.flags & CacheParams::kOpaqueBackground))
             bounds.UnionWith(props->cacheSurface->frameOnDevice);
-        if (!(passed & kHidden) && !isOnlyText)
+        if (!(passed & kHidden))
             InvalidateArea(*this, bounds);
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
         if (kind == kKindEditText && props->editText)

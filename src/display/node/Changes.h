@@ -5,8 +5,6 @@
 
 #include <utility>
 
-class DirtyRectList;
-
 // What the update pass and changes of the tree share.
 
 // A bit of the update pass that is no node flag: nothing of what lies below is invalidated.
@@ -37,8 +35,6 @@ void MarkMaskedSiblings(SObject& mask); // when a timeline's mask comes or goes
 void NoteInHolders(SObject& mask);      // of a script; or something that holds one
 // When something moves whose children don't notice: other nodes may be masked by one of those.
 void TellMaskedOutside(SObject& holder);
-// Where a field looks different whose text has changed, and nothing else. False: anywhere, or it is no field.
-bool TakeNewText(SObject& node, const Matrix2D& toDevice, bool isOnlyText, DirtyRectList& areas);
 void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed);
 // Of the node's own content on the device; outer is its parent's matrix.
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);

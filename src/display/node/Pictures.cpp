@@ -313,27 +313,13 @@ static void InvalidateAround(SObject& node, DisplaySurface& picture)
 void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inherited)
 {
     constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged;
-    uint32_t changes = (inherited | node.flags) & (kOwnChange | SObject::kMaskChanged);
+    const uint32_t changes = (inherited | node.flags) & (kOwnChange | SObject::kMaskChanged);
     bool isMasked = MaskOf(node);
     for (const SObject* inner = &node; !isMasked && inner->parent && StandsOut(*inner->parent, *inner);) {
         inner = inner->parent;
         isMasked = MaskOf(*inner);
     }
     const bool isStretched = picture.record3D && !node.props->scale9Grid.IsEmpty(); // by its way into space
-    Matrix2D toPicture;
-    MatrixConcat(picture.pictureMatrix, picture.nodeMatrix, toPicture);
-    const bool isOnlyText = changes == SObject::kPixelsChanged && !picture.forceRedraw && !picture.dependsOnPlace
-        && !isMasked && !picture.record3D;
-    DirtyRectList newText;
-    if (TakeNewText(node, toPicture, isOnlyText, newText)) {
-        changes = 0;
-        node.flags &= ~uint32_t(kOwnChange);
-        for (int i = 0; i < newText.Count(); i++) {
-            IntRect area = newText.Get(i);
-            area.Inflate(2 * node.GetDisplay()->pixelScale); // letters may reach a little farther
-            picture.dirtyRects.Add(area);
-        }
-    }
     if (((picture.dependsOnPlace || isMasked || isStretched) && changes)
         || (IsDrawnAnew(node) && (node.flags & kOwnChange)) || (changes & SObject::kMaskChanged))
         picture.MarkForFullUpdate();
@@ -355,6 +341,8 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     }
 
     // What lies in the picture only moves with it.
+    Matrix2D toPicture;
+    MatrixConcat(picture.pictureMatrix, picture.nodeMatrix, toPicture);
     if (redraws)
         node.InvalidateCachedRendering();
     DrawTransform inPicture;

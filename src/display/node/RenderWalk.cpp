@@ -221,21 +221,18 @@ void SObject::AddContent(const Painting& painting)
     const bool drawsItself = props->editText && !(props->editText->GetFlags() & FieldFlag::kUseOutlines);
     if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, painting.text, clip))
         return;
-    EditTextHooks* const field = props->editText;
-    const FieldShapes* const part = field ? field->BuildPart(transform, rasterizer.GetSubPixelClip()) : nullptr;
-    if (!part)
-        BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
+    BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
     LayerList* layers = transform.layers.GetCount() ? &transform.layers : nullptr;
-    if (field) {
-        if (const ShapeList* boxes = part ? &part->boxes : field->GetBoxShapes(); boxes && !boxes->IsEmpty())
+    if (EditTextHooks* const field = props->editText) {
+        if (const ShapeList* const boxes = field->GetBoxShapes(); boxes && !boxes->IsEmpty())
             rasterizer.AddObject(boxes->edges, boxes->fills, clip, layers);
-        if (const ShapeList* frame = part ? &part->clip : field->GetClipShape(); frame && frame->fills) {
+        if (const ShapeList* const frame = field->GetClipShape(); frame && frame->fills) {
             rasterizer.AddObject(frame->edges, frame->fills, clip);
             clip = frame->fills;
         }
     }
-    if (REdge* const edges = part ? part->letters.edges : cachedEdges)
-        rasterizer.AddObject(edges, part ? part->letters.fills : cachedFills, clip, layers);
+    if (cachedEdges)
+        rasterizer.AddObject(cachedEdges, cachedFills, clip, layers);
 }
 
 // ---- Timeline masks

@@ -97,7 +97,7 @@ TextRenderOptions* TextFieldObject::looks() const
 void TextFieldObject::looksChanged()
 {
     if (node())
-        node()->SetDirty(SObject::kPixelsChanged);
+        node()->SetDirty(SObject::kChanged);
 }
 
 void TextFieldObject::setFlags(uint32_t flags, bool on)
