@@ -2,5 +2,6 @@
 
 struct Desktop;
 
-// Under the lock: the monitors changed, and bars have to find their place again.
+// Tells the bars at the edges of the screen that the monitors changed, and that they have to
+// find their place again. Under the lock.
 void TellBars(Desktop& desktop);

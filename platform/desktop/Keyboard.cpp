@@ -1,7 +1,6 @@
 #include "platform/desktop/InputDoor.h"
 #include "platform/desktop/Keys.h"
 #include "platform/desktop/MessageQueue.h"
-#include "platform/desktop/SyntheticInput.h"
 
 #include <algorithm>
 

@@ -2,7 +2,6 @@
 #include "platform/desktop/Display.h"
 #include "platform/desktop/Icons.h"
 #include "platform/desktop/Others.h"
-#include "platform/kernel/Text.h"
 #include "shellapi.h"
 #include "winbase.h"
 

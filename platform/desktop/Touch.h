@@ -3,5 +3,5 @@
 #include "platform/desktop/InputEvent.h"
 #include "winuser.h"
 
-// The handle that WM_TOUCH brings.
+// What WM_TOUCH brings of a finger: the handle by which the program asks for it.
 HTOUCHINPUT OpenTouchInput(const InputEvent& event);

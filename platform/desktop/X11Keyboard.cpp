@@ -1,6 +1,5 @@
 #include "platform/desktop/InputDoor.h"
 #include "platform/desktop/Keys.h"
-#include "platform/kernel/Text.h"
 #include "winuser.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 #include "platform/kernel/LocaleFacts.h"
 
-#include "platform/kernel/Text.h"
 #include "winbase.h"
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 // Numbers, amounts of money, dates and times as people write them.
 
 #include "platform/kernel/LocaleFacts.h"
-#include "platform/kernel/Text.h"
 #include "winbase.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
 #include "platform/kernel/SmallFile.h"
-#include "platform/kernel/Text.h"
 #include "winbase.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-#include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 #include "platform/kernel/VersionRecord.h"
 #include "winbase.h"
