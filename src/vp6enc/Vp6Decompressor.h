@@ -35,8 +35,6 @@ public:
     void SetLevel(int level);
     void SetParameter(int id, int32_t value); // of the compressed side's numbers
     bool SetReference(const Vp6SourceImage& picture);
-    int GetCpuTarget() const { return m_cpuTarget; }
-    int GetLevel() const { return m_level; }
 
     ~Vp6Decompressor() { End(); }
     Vp6Decompressor() = default;
