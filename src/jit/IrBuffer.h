@@ -42,7 +42,6 @@ public:
     {
     }
     IrInstruction* read();
-    IrInstruction* origin() const { return m_origin; }
 
     static IrInstruction* previous(const IrInstruction* instruction); // links aside
 
