@@ -17,7 +17,6 @@ public:
 
     void Add(const std::u16string& text);
     void Select(int index);
-    int Selected() const { return m_selected; }
     HWND Window() const { return m_window; }
 
 private:

@@ -42,7 +42,6 @@ public:
     int CapturedHeight() const { return m_capturedHeight; }
 
     static void SetCompareStep(int rows) { s_compareStep = rows; }
-    static int CompareStep() { return s_compareStep; }
 
 private:
     void Run();

@@ -19,7 +19,6 @@ public:
     bool Refresh(SIZE room);
     // In the middle of the place. isPale: for what can't be chosen.
     void Paint(HDC dc, const RECT& place, bool isPale) const;
-    bool HasPicture() const { return !m_pixels.empty(); }
 
 private:
     HWND m_window;
