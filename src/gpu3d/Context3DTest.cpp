@@ -1,6 +1,5 @@
 #include "gpu3d/SoftwareBackedContext3D.h"
 #include "gpu3d/TestBytecode.h"
-#include "memory/WorkerPool.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 

@@ -5,11 +5,11 @@
 #include "platform/kernel/Resources.h"
 #include "raster/pixels/ArgbSpans.h"
 
+#include "ComObject.h"
 #include "d3d9.h"
 #include "winuser.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -19,33 +19,13 @@ namespace {
 constexpr int kLargestSide = 8192;
 
 // Nobody asks these objects for other interfaces.
-template <class Interface> class ComObject : public FixedObject, public Interface {
-public:
-    HRESULT QueryInterface(REFIID, void** object) override
-    {
-        *object = nullptr;
-        return E_NOINTERFACE;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
-
-protected:
-    virtual ~ComObject() = default;
-
-private:
-    std::atomic<ULONG> m_references { 1 };
+template <class Interface> class PictureObject : public FixedObject, public ComObject<Interface, IID_IUnknown> {
 };
 
 // ---- pictures
 
 // Words of 32 bits, which GDI can draw from.
-class Surface final : public ComObject<IDirect3DSurface9> {
+class Surface final : public PictureObject<IDirect3DSurface9> {
 public:
     Surface(int newWidth, int newHeight, D3DFORMAT newFormat)
         : width(newWidth)
@@ -105,7 +85,7 @@ HRESULT HandOut(const ComRef<Surface>& surface, bool isAsked, IDirect3DSurface9*
     return D3D_OK;
 }
 
-class Texture final : public ComObject<IDirect3DTexture9> {
+class Texture final : public PictureObject<IDirect3DTexture9> {
 public:
     HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface9** out) override { return HandOut(surface, level == 0, out); }
 
@@ -221,7 +201,7 @@ void PaintPicture(const Surface& target, const RECT& to, const RECT& clip, Stret
 
 // ---- the window
 
-class SwapChain final : public ComObject<IDirect3DSwapChain9> {
+class SwapChain final : public PictureObject<IDirect3DSwapChain9> {
 public:
     explicit SwapChain(HWND window)
         : m_window(window)
@@ -256,7 +236,7 @@ private:
 
 // ---- the device
 
-class Device final : public ComObject<IDirect3DDevice9> {
+class Device final : public PictureObject<IDirect3DDevice9> {
 public:
     explicit Device(HWND window)
         : m_window(window)
@@ -418,7 +398,7 @@ HRESULT Device::DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, const void* v
 
 // ---- the library
 
-class Direct3D final : public ComObject<IDirect3D9> {
+class Direct3D final : public PictureObject<IDirect3D9> {
 public:
     HRESULT GetAdapterIdentifier(UINT, DWORD, D3DADAPTER_IDENTIFIER9* identifier) override
     {
