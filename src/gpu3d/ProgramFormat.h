@@ -57,10 +57,6 @@ struct ProgramSource {
     uint8_t flags;
 
     bool IsIndirect() const { return flags & kIndirect; }
-    bool IsRegister(uint8_t registerType, uint16_t registerNumber) const
-    {
-        return !IsIndirect() && type == registerType && number == registerNumber;
-    }
     bool operator==(const ProgramSource&) const = default;
 };
 

@@ -112,7 +112,6 @@ private:
     RtmfpReceiveFlow* AcceptFlow(uint64_t id, std::string_view options);
     void OnAcknowledgement(SerialStream& in, bool isBitmap);
     void OnForwardedHello(SerialStream& in);
-    void OnProbe(uint64_t flowId);
 
     void Deliver();
     uint64_t RoomFor(const RtmfpReceiveFlow& flow) const;

@@ -137,7 +137,6 @@ public:
     bool UsesTexKill() const { return m_usesTexKill; }
     uint32_t ReadColours() const { return m_colourUse; } // a bit for each component of each input
     uint32_t ReadTexCoords() const { return m_texCoordUse; }
-    uint32_t SamplerType(int sampler) const { return m_samplerTypes[sampler]; }
 
 private:
     void MarkLastUses();

@@ -104,7 +104,6 @@ uint8_t* SoftSurface::LockExternal(int x, int y, int z, SurfaceLock mode)
         return nullptr;
     if (m_external.version < m_internal.version && mode != SurfaceLock::kDiscard)
         Convert(m_external, m_internal);
-    m_isModified |= IsWriting(mode);
     return Lock(m_external, x, y, z, mode);
 }
 
@@ -129,7 +128,6 @@ uint8_t* SoftSurface::LockInternal(int x, int y, int z, SurfaceLock mode)
     }
     if (IsPaletteFormat(m_external.format) && m_external.data && m_internal.paletteStamp != CurrentPalette().stamp)
         Convert(m_internal, m_external);
-    m_isModified |= IsWriting(mode);
     return Lock(m_internal, x, y, z, mode);
 }
 

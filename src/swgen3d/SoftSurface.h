@@ -61,7 +61,6 @@ public:
     const SurfaceBuffer& External() const { return m_external; }
     const SurfaceBuffer& Internal() const { return m_internal; }
     const SurfaceBuffer& Stencil() const { return m_stencil; }
-    bool IsModified() const { return m_isModified; }
 
     // Part of a rectangle that lies outside is ignored. Width or height 0: all of it.
     void ClearColor(uint32_t argb, int x, int y, int width, int height);
@@ -81,5 +80,4 @@ private:
     SurfaceBuffer m_stencil; // the four values of a quad follow each other
     const bool m_keepsPrecision;
     const bool m_hasCallerMemory;
-    bool m_isModified = true;
 };
