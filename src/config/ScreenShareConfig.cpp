@@ -2,7 +2,6 @@
 #include "config/Signatures.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
-#include "memory/CStrings.h"
 
 // A file of the given folder as text; null when absent, unreadable or above 64 KB.
 static uint8_t* ReadText(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name, uint32_t& size)

@@ -8,6 +8,7 @@
 // An element of a scripted object has the number of the object and its own.
 constexpr int kElementBits = 20;
 
+// A node that readers hear of, while the stage is worked out.
 struct AccessibleStage::Item {
     SObject* node;
     AccessibleFacts facts;

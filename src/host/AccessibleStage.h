@@ -10,9 +10,9 @@ class RichEdit;
 class SObject;
 class StageHost;
 
-// A stage as such programs see it: the texts, fields, buttons and clips that mean something,
-// in the order of the Tab key, with names. Simple pictures join the clip that they lie in, and
-// a text beside a nameless field or button becomes its name.
+// A stage as programs see it that read the screen aloud: the texts, fields, buttons and clips that
+// mean something, in the order of the Tab key, with names. Simple pictures join the clip that they
+// lie in, and a text beside a nameless field or button becomes its name.
 //
 // It is worked out anew whenever it is asked for; only the numbers of the nodes stay.
 class AccessibleStage final : public AccessibleWindow, public CollectorRoot {

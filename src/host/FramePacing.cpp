@@ -6,7 +6,6 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 

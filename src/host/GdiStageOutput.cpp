@@ -1,6 +1,5 @@
 #include "host/GdiStageOutput.h"
 
-#include "config/PlayerTelemetry.h"
 #include "display/StageCaptureListener.h"
 #include "host/GdiBitmapSurface.h"
 #include "host/StageHost.h"

@@ -1,7 +1,6 @@
 #include "host/OsFacts.h"
 
 #include "host/WinPlayer.h"
-#include "host/runtime/DirectoryScope.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/script/ScriptObject.h"
 

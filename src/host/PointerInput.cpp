@@ -1,6 +1,5 @@
 // Mouse and touch messages of the stage's window, and the cursor.
 
-#include "config/CoreGlobals.h"
 #include "host/NativeWindowHost.h"
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
@@ -8,7 +7,6 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/MovieWishes.h"
-#include "player/PlayerView.h"
 #include "player/TouchRecords.h"
 #include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"

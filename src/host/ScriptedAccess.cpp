@@ -4,7 +4,6 @@
 #include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/VmHostHooks.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptValues.h"

@@ -9,7 +9,6 @@
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/NodeDrawing.h"

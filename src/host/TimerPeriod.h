@@ -12,7 +12,6 @@ public:
     // leastMs: no finer than this. movieIntervalMs: between two frames of the root movie.
     int Adapt(double ms, int leastMs, double movieIntervalMs, uint64_t nowMs);
     void Off();
-    int Current() const { return m_current; }
 
 private:
     static constexpr uint64_t kPatienceMs = 2000;

@@ -28,11 +28,9 @@ public:
     ~WinPlayer() override;
 
     bool LinkHost(HostApp* host); // makes the message window
-    void UnlinkHost() { m_host = nullptr; }
     HostApp* Host() const { return m_host; }
     StageHost& Stage() const { return *m_stageHost; }
     NativeWindowHost* Window() const;
-    HWND MessageWindow() const { return m_messageWindow; }
     HWND StageWindow() const;
     bool StageHasFocus() override;
     bool IsListening(); // or watching: a microphone or a camera is open
@@ -151,7 +149,6 @@ private:
     void OnRightButton(IntPoint point);
     void OnTouch(HWND window, WPARAM wParam, LPARAM lParam);
     LRESULT OnGesture(HWND window, WPARAM wParam, LPARAM lParam);
-    void OnFocus(bool gained);
 
     bool TakeFileDialog(FileDialog* dialog);
     void CloseFileDialog();

@@ -9,7 +9,6 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
-#include "host/runtime/CodePageText.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "player/DisplayContext.h"

@@ -12,7 +12,6 @@ public:
     DynamicLibrary(const DynamicLibrary&) = delete;
     DynamicLibrary& operator=(const DynamicLibrary&) = delete;
 
-    bool IsLoaded() const { return m_handle != nullptr; }
     bool IsComplete() const { return m_isComplete; }
 
     // Null when missing.
