@@ -3,7 +3,6 @@
 #include "config/CoreGlobals.h"
 #include "config/PlayerTelemetry.h"
 #include "config/SettingsManager.h"
-#include "display/LeftOut.h"
 #include "display/SObject.h"
 #include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"
@@ -29,7 +28,6 @@ StageHost::StageHost(WinPlayer& player, DisplayContext& display)
     , m_display(display)
     , m_window(new StageWindow(*this))
     , m_windowMode(player.view.windowMode)
-    , m_guests(player)
 {
 }
 
@@ -152,16 +150,9 @@ bool StageHost::PaintChanges(DrawnAreas& painted)
 {
     const unsigned calls
         = kCallMenu | kCallCommand | kCallClose | kCallEnd | (HasContentOfOthers(m_player) ? unsigned(kCallPress) : 0u);
-    {
-        LeftOut guest;
-        const uint64_t mostMs = m_guests.Begin(guest);
-        if (mostMs)
-            m_display.InvalidateStage();
-        PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls, mostMs);
-        painted = m_display.DrawPendingInvalid(m_display.surface);
-        m_isUnfinished = PaintBreak::End();
-    }
-    m_guests.End(!m_isUnfinished);
+    PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls);
+    painted = m_display.DrawPendingInvalid(m_display.surface);
+    m_isUnfinished = PaintBreak::End();
     if (m_isUnfinished)
         m_display.InvalidateStage();
     return !m_isUnfinished;

@@ -2,7 +2,6 @@
 
 #include "display/KeyEventRecord.h"
 #include "display/StageHostHooks.h"
-#include "host/GuestPainting.h"
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
 #include "player/TouchRecords.h"
@@ -147,7 +146,6 @@ private:
     StageWindow* m_window;
     int m_windowMode = kAutoMode;
     bool m_isUnfinished = false; // the picture
-    GuestPainting m_guests;
 
     std::vector<KeyEventRecord> m_heldKeys;
     bool m_hasLostKeys = false;

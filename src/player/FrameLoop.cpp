@@ -12,7 +12,6 @@
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
-#include "player/GuestTime.h"
 #include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
 #include "player/MovieOwnerHooks.h"
@@ -311,7 +310,6 @@ void FrameLoop::RunFrame(bool render)
         m_isInFrame = true;
         // A dialog or a window on its way runs frames while an event is being handled.
         const UserEvent* const event = std::exchange(m_player.inUserEvent, nullptr);
-        m_player.guestTime.EndLate();
         if (IsFrameDue())
             DoFrame();
         if (render && !m_player.IsShuttingDown())

@@ -22,7 +22,6 @@
 #include "scriptapi/events/ListenerStore.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Matrix3D.h"
-#include "vm/InterruptReason.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vmglue/MovieSlots.h"
@@ -300,7 +299,7 @@ SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)
 bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, EventOptions options)
 {
     // A tree of many thousand levels has as many events, each of which passes all levels above.
-    if (interruptReason == kTimeIsOver)
+    if (interruptReason)
         return false;
     auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
     String* const typeName = internStringLatin1(type);
