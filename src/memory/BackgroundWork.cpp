@@ -47,9 +47,10 @@ void BackgroundWorkQueue::Clear()
 BackgroundWorkManager::BackgroundWorkManager(void (*wakeMain)(void* context), void* context)
     : m_wakeMain(wakeMain)
     , m_context(context)
+    , m_wakeEvent(CreateEventW(nullptr, FALSE, FALSE, nullptr))
 {
-    for (Lane& lane : m_lanes)
-        lane.manager = this;
+    DWORD threadId;
+    m_thread = CreateThread(nullptr, 0, ThreadEntry, this, 0, &threadId);
 }
 
 BackgroundWorkManager::~BackgroundWorkManager()
@@ -58,23 +59,14 @@ BackgroundWorkManager::~BackgroundWorkManager()
         LockGuard guard(m_lock);
         m_stop = true;
     }
-    for (const Lane& lane : m_lanes) {
-        if (lane.thread)
-            SetEvent(lane.wakeEvent);
+    SetEvent(m_wakeEvent);
+    if (m_thread) {
+        WaitForSingleObject(m_thread, INFINITE);
+        CloseHandle(m_thread);
     }
-    for (const Lane& lane : m_lanes) {
-        if (!lane.thread)
-            continue;
-        WaitForSingleObject(lane.thread, INFINITE);
-        CloseHandle(lane.thread);
-        CloseHandle(lane.wakeEvent);
-    }
+    CloseHandle(m_wakeEvent);
 
-    for (Lane& lane : m_lanes) {
-        while (!lane.waiting.IsEmpty())
-            m_finished.Append(lane.waiting.TakeNext());
-    }
-    for (BackgroundWorkQueue* queue : { &m_completing, &m_finished }) {
+    for (BackgroundWorkQueue* queue : { &m_completing, &m_finished, &m_waiting }) {
         while (BackgroundWorkItem* const item = queue->PopFront()) {
             item->Cancel();
             delete item;
@@ -82,24 +74,10 @@ BackgroundWorkManager::~BackgroundWorkManager()
     }
 }
 
-// False when there is no thread to be had.
-bool BackgroundWorkManager::Lane::Start()
+void BackgroundWorkManager::Submit(BackgroundWorkItem* item, MemorySite site)
 {
-    if (thread)
-        return true;
-    wakeEvent = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    DWORD threadId;
-    thread = CreateThread(nullptr, 0, ThreadEntry, this, 0, &threadId);
-    if (!thread)
-        CloseHandle(wakeEvent);
-    return thread;
-}
-
-void BackgroundWorkManager::Submit(BackgroundWorkItem* item, const void* guest)
-{
-    item->guest = guest;
-    Lane& lane = m_lanes[guest != nullptr];
-    if (!lane.Start()) {
+    item->site = site;
+    if (!m_thread) { // there was none to be had
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
         {
             LockGuard guard(m_lock);
@@ -110,39 +88,38 @@ void BackgroundWorkManager::Submit(BackgroundWorkItem* item, const void* guest)
     }
     {
         LockGuard guard(m_lock);
-        lane.waiting.Add(guest, item);
+        m_waiting.Append(item);
     }
-    SetEvent(lane.wakeEvent);
+    SetEvent(m_wakeEvent);
 }
 
-uint32_t BackgroundWorkManager::Lane::ThreadEntry(void* lane)
+uint32_t BackgroundWorkManager::ThreadEntry(void* manager)
 {
-    Lane& self = *static_cast<Lane*>(lane);
-    self.manager->RunItems(self);
+    static_cast<BackgroundWorkManager*>(manager)->RunItems();
     return 0;
 }
 
 // The next item for the worker; null when it is to end.
-BackgroundWorkItem* BackgroundWorkManager::WaitForItem(Lane& lane)
+BackgroundWorkItem* BackgroundWorkManager::WaitForItem()
 {
     for (;;) {
         {
             LockGuard guard(m_lock);
             if (m_stop)
                 return nullptr;
-            if (!lane.waiting.IsEmpty())
-                return lane.waiting.TakeNext();
+            if (BackgroundWorkItem* const item = m_waiting.PopFront())
+                return item;
         }
-        WaitForSingleObject(lane.wakeEvent, INFINITE);
+        WaitForSingleObject(m_wakeEvent, INFINITE);
     }
 }
 
-void BackgroundWorkManager::RunItems(Lane& lane)
+void BackgroundWorkManager::RunItems()
 {
     bool mainKnows = true; // of the items that wait to be completed
-    while (BackgroundWorkItem* const item = WaitForItem(lane)) {
+    while (BackgroundWorkItem* const item = WaitForItem()) {
         memoryHooks.trace("Invoking Background\n");
-        const TakeMemoryFor site(item->guest);
+        const TakeMemoryFor site(item->site);
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
         {
             LockGuard guard(m_lock);

@@ -123,38 +123,6 @@ TEST_F(WorkerTest, BackgroundItemsComeBackInOrder)
     EXPECT_THAT(log.substr(9), testing::AnyOf("Xd~Xe~"));
 }
 
-TEST_F(WorkerTest, BackgroundItemsOfGuestsHoldUpNobody)
-{
-    static std::atomic<bool> mayEnd;
-    mayEnd = false;
-    std::string log;
-    std::atomic<int> wakes = 0;
-    BackgroundWorkManager manager([](void* wakes) { ++*static_cast<std::atomic<int>*>(wakes); }, &wakes);
-    const auto completeUntil = [&](size_t length) {
-        while (log.size() < length) {
-            if (wakes.exchange(0))
-                manager.CompleteFinished();
-            std::this_thread::yield();
-        }
-    };
-    const int greedy = 0, honest = 0;
-    manager.Submit(new LoggedItem('a', log,
-                       [] {
-                           while (!mayEnd)
-                               std::this_thread::yield();
-                       }),
-        &greedy);
-    for (const char name : { 'b', 'c' })
-        manager.Submit(new LoggedItem(name, log, nullptr), &greedy);
-    manager.Submit(new LoggedItem('h', log, nullptr), &honest);
-    manager.Submit(new LoggedItem('o', log, nullptr));
-    completeUntil(3);
-    EXPECT_EQ(log, "Co~");
-    mayEnd = true;
-    completeUntil(15);
-    EXPECT_LT(log.find('h'), log.find('c'));
-}
-
 TEST_F(WorkerTest, QueueIsFirstInFirstOut)
 {
     std::string log;

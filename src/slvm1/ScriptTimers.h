@@ -3,13 +3,11 @@
 #include "memory/ChainHashTable.h"
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
-#include "platform/net/SiteTurns.h"
 #include "slvm1/ScriptValue.h"
 
 class MovieHandle;
 class ScriptTimerTable;
 class ScriptThread;
-class SecurityDomain;
 
 // Something that a script wants to happen again and again, or once. Times are those of
 // FrameLoop::Now.
@@ -33,7 +31,6 @@ public:
     double DueTime() const { return m_due; }
     void Rearm();
     ScriptThread* Owner() const;
-    const SecurityDomain* Guest() const; // whose timer it is, as by GuestSiteOf
 
     CorePlayer* const player;
     double intervalMs;
@@ -79,17 +76,12 @@ private:
     enum class Pass { frame, between };
 
     void Fire(Pass pass);
-    void FireGuests(Pass pass);
     void FireOne(ScriptTimer& timer, Pass pass);
     void PurgeCancelled();
     CorePlayer& m_player;
-    ChainHashTable m_timers; // by id
-    // Of the running pass, those of the opened movie's site first
-    TracedList<ScriptTimer> m_due;
-    TracedList<ScriptTimer> m_dueOfGuests;
-    SiteTurns<const SecurityDomain*, int> m_guests; // places in that list
+    ChainHashTable m_timers;       // by id
+    TracedList<ScriptTimer> m_due; // of the running pass
     double m_lastId = 0;
-    int m_cutAt = 0; // the first of them without a turn in the last pass
     bool m_firing = false;
 };
 
