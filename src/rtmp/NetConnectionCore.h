@@ -83,8 +83,8 @@ public:
     // On the channel of a stream, or, with null, on the connection's own.
     bool SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
         const ScriptValue* arguments, int count);
-    void Close(bool atOnce = false); // false: what waits still goes out
-    void EndWithMovie();             // whose scripts hear no more
+    void Close();        // what waits still goes out
+    void EndWithMovie(); // whose scripts hear no more
 
     // The connection holds its streams weakly.
     void AddStream(ConnectionStream* stream);
