@@ -15,8 +15,11 @@
 #include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
+#include "WindowCalls.h"
+
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr double kTickMs = 1000.0 / 60;
 
@@ -161,8 +164,17 @@ void ScriptTimerTable::Fire(Pass pass)
     const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.
     ForEach([this](ScriptTimer& timer) { m_due.Add(m_player.collector, &timer); });
-    for (int i = 0; i < m_due.Count() && m_due.At(i)->MayFire() && !m_player.IsShuttingDown(); i++)
-        FireOne(*m_due.At(i), pass);
+    // When a callback took too long, or the user wants something of the window, the rest goes first in the next pass.
+    const int count = m_due.Count();
+    const int first = std::exchange(m_cutAt, 0) % count;
+    for (int i = 0; i < count && !m_player.IsShuttingDown(); i++) {
+        const int turn = (first + i) % count;
+        if (!m_due.At(turn)->MayFire() || WaitingWindowCalls()) {
+            m_cutAt = turn;
+            break;
+        }
+        FireOne(*m_due.At(turn), pass);
+    }
     m_due.Clear();
     if (isTimed)
         host->stopWatchdog();

@@ -82,6 +82,7 @@ private:
     ChainHashTable m_timers;       // by id
     TracedList<ScriptTimer> m_due; // of the running pass
     double m_lastId = 0;
+    int m_cutAt = 0; // the first of them without a turn in the last pass
     bool m_firing = false;
 };
 
