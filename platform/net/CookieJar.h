@@ -23,7 +23,6 @@ private:
         std::string name;
         std::string value;
         std::string domain;
-        std::string site; // that the domain belongs to
         std::string path;
         int64_t expires; // in seconds since 1970
         bool hostOnly;
