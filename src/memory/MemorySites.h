@@ -1,8 +1,8 @@
 #pragma once
 
-// Whose memory it is. Sites share it by the rule of SiteShares.h: a guest that wants more than its share is refused, as
-// if memory were exhausted, while all others still find some. What is counted are pages: each belongs to the site for
-// which it was taken, which costs nothing for the many objects that find room in one.
+// Whose memory it is. A guest that wants more than half of it is refused, as if memory were exhausted, and when little
+// is left, so is the one that has most, while all others still find some. What are counted are pages: each belongs to
+// the site for which it was taken, which costs nothing for the many objects that find room in one.
 //
 // A site is any address below 4 GB that tells sites apart. Null: the opened movie's, or nobody's in particular.
 

@@ -150,7 +150,7 @@ void* PageHeapInternal::RefuseRequest(uint32_t flags)
 void* PageHeapInternal::Serve(PageRuns& runs, uint32_t pages, uint32_t flags)
 {
     const uint32_t owner = OwnerAtWork();
-    if (IsBeyondShare(owner, pages))
+    if (IsTooMuch(owner, pages))
         return flags & kMayFail ? nullptr : RefuseRequest(flags);
     void* const start = TakePages(runs, pages, flags & kZeroFill, owner);
     if (!start)
@@ -298,34 +298,33 @@ uint32_t PageHeapInternal::OwnerAtWork()
     return 0;
 }
 
-SiteShares<uint32_t> PageHeapInternal::Shares() const
+uint32_t PageHeapInternal::PagesOf(uint32_t owner) const
 {
-    uint32_t pages[PageRuns::kOwners];
-    {
-        SpinLockGuard guard(m_lock);
-        for (uint32_t owner = 0; owner < PageRuns::kOwners; owner++)
-            pages[owner] = m_data.InUseBy(owner) + m_code.InUseBy(owner);
-    }
-    SiteShares<uint32_t> shares(m_mostShared);
-    for (uint32_t owner = 0; owner < PageRuns::kOwners; owner++) {
-        if (pages[owner])
-            shares.Add(owner, pages[owner]);
-    }
-    return shares;
+    return m_data.InUseBy(owner) + m_code.InUseBy(owner);
 }
 
-bool PageHeapInternal::IsBeyondShare(uint32_t owner, uint32_t pages)
+// 0: no guest has anything.
+uint32_t PageHeapInternal::LargestGuest() const
 {
-    const uint64_t inUse = PagesInUse();
-    const uint64_t own = owner ? m_data.InUseBy(owner) + m_code.InUseBy(owner) : 0;
-    bool isBeyond = false;
-    if (own + pages > m_mostShared / 2 || inUse + pages > m_mostShared) {
-        m_isCrowded = true;
-        isBeyond = owner && Shares().FindGiver(owner, pages) == owner;
+    SpinLockGuard guard(m_lock);
+    uint32_t largest = 0;
+    for (uint32_t owner = 1; owner < PageRuns::kOwners; owner++) {
+        if (PagesOf(owner) > (largest ? PagesOf(largest) : 0))
+            largest = owner;
     }
+    return largest;
+}
+
+bool PageHeapInternal::IsTooMuch(uint32_t owner, uint32_t pages)
+{
+    const bool isMoreThanHalf = (owner ? PagesOf(owner) : 0) + uint64_t(pages) > m_mostShared / 2;
+    const bool isFull = PagesInUse() + uint64_t(pages) > m_mostShared;
+    if (isMoreThanHalf || isFull)
+        m_isCrowded = true;
+    const bool isTooMuch = owner && (isMoreThanHalf || (isFull && LargestGuest() == owner));
     if (owner)
-        m_refusedSite = isBeyond ? m_sites[owner] : nullptr;
-    return isBeyond;
+        m_refusedSite = isTooMuch ? m_sites[owner] : nullptr;
+    return isTooMuch;
 }
 
 void PageHeapInternal::TakeOver(const void* start)
@@ -337,9 +336,8 @@ void PageHeapInternal::TakeOver(const void* start)
 
 MemorySite PageHeapInternal::FindGiver() const
 {
-    const SiteShares<uint32_t> shares = Shares();
-    const uint32_t giver = shares.FindGiver(0, 0).value_or(0);
-    return giver && shares.Held(giver) > m_mostShared / 16 ? m_sites[giver] : nullptr;
+    const uint32_t giver = PagesInUse() > m_mostShared ? LargestGuest() : 0;
+    return giver && PagesOf(giver) > m_mostShared / 16 ? m_sites[giver] : nullptr;
 }
 
 MemorySite FindMemoryGiver()

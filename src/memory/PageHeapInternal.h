@@ -5,7 +5,6 @@
 #include "memory/MemorySites.h"
 #include "memory/PageHeap.h"
 #include "memory/PageRuns.h"
-#include "platform/net/SiteShares.h"
 
 #include <atomic>
 #include <vector>
@@ -45,8 +44,9 @@ private:
     static bool CountRequest();
     void* TakePages(PageRuns& runs, uint32_t pages, bool zeroFill, uint32_t owner = 0);
     uint32_t OwnerAtWork();
-    bool IsBeyondShare(uint32_t owner, uint32_t pages);
-    SiteShares<uint32_t> Shares() const;
+    uint32_t PagesOf(uint32_t owner) const;
+    uint32_t LargestGuest() const;
+    bool IsTooMuch(uint32_t owner, uint32_t pages);
     void* Serve(PageRuns& runs, uint32_t pages, uint32_t flags);
     template <class Try> void* RetryExhausted(uint32_t flags, Try tryAgain);
     uint32_t NewPagesAllowed() const;
