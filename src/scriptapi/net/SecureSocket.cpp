@@ -1,6 +1,5 @@
 #include "scriptapi/net/SecureSocket.h"
 
-#include "net/GuestSite.h"
 #include "net/PlatformSecureSocket.h"
 #include "scriptapi/security/X509Certificate.h"
 #include "vmlib/ByteArray.h"
@@ -27,8 +26,7 @@ void SecureSocketObject::addBinaryChainBuildingCertificate(ByteArrayObject* cert
 
 PlatformSocket* SecureSocketObject::makeSocket(SocketListener* listener)
 {
-    auto* const socket
-        = new PlatformSecureSocket(player(), listener, GuestSiteOf(toplevel()->getCurrentSecurityContext()));
+    auto* const socket = new PlatformSecureSocket(player(), listener);
     for (const KnownCertificate& known : m_known)
         socket->AddCertificate(known.bytes.data(), uint32_t(known.bytes.size()), known.isTrusted);
     m_certificate = nullptr;

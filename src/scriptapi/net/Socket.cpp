@@ -1,7 +1,6 @@
 #include "scriptapi/net/Socket.h"
 
 #include "memory/ChainHashTable.h"
-#include "net/GuestSite.h"
 #include "net/PlatformSocket.h"
 #include "net/PolicyFileManager.h"
 #include "net/URLAccessCheck.h"
@@ -116,7 +115,7 @@ bool ScriptSocketObject::gcTrace(Collector* collector, uint32_t cursor)
 
 PlatformSocket* ScriptSocketObject::makeSocket(SocketListener* listener)
 {
-    return new PlatformSocket(player(), listener, GuestSiteOf(toplevel()->getCurrentSecurityContext()));
+    return new PlatformSocket(player(), listener);
 }
 
 // --- Connecting
