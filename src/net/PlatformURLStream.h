@@ -71,7 +71,6 @@ public:
     bool followRedirects = true;
     bool readsErrors = true;  // the body of a failure is of use
     bool isOfProgram = false; // for the limits of URLWorkers
-    bool isOfGuest = false;   // likewise
     bool keepsAnswer = false; // until ForgetAnswer
 
 private:

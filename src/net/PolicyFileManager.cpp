@@ -1,7 +1,6 @@
 #include "net/PolicyFileManager.h"
 
 #include "host/runtime/PlayerTrace.h"
-#include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/PolicyFile.h"
 #include "net/SocketPolicies.h"
@@ -24,7 +23,6 @@ struct PolicyFileManager::File {
 
     State state = kWanted;
     bool isMain = false;
-    const SecurityDomain* site = nullptr; // that named it, as by GuestSiteOf
     CrackedURL url;
     CrackedURL finalUrl; // behind redirects
     CharString folder;   // that it opens, with what lies below
@@ -45,8 +43,6 @@ struct PolicyFileManager::Server {
     ~Server();
     bool Counts(const File& file) const;
     bool IsBusy() const;
-    bool IsReadingFor(const SecurityDomain* site) const;
-    bool Awaits(const URLAccessCheck& check) const;
     template <class Test> bool AnyFile(const CrackedURL& target, Test test) const;
     void Answer(URLAccessCheck* check) const;
 };
@@ -70,7 +66,6 @@ public:
         params.listener = this;
         params.manageCookies = false;
         params.authenticate = false;
-        params.site = file.site;
     }
 
     void CheckTime()
@@ -148,22 +143,6 @@ bool PolicyFileManager::Server::IsBusy() const
         || std::any_of(files.begin(), files.end(), [](const auto& file) { return file->state == File::kRunning; });
 }
 
-bool PolicyFileManager::Server::IsReadingFor(const SecurityDomain* site) const
-{
-    return std::ranges::any_of(files,
-        [site](const auto& file) { return file->state == File::kRunning && (file->isMain || file->site == site); });
-}
-
-// A guest may name hundreds of files, and only its own requests wait for them.
-bool PolicyFileManager::Server::Awaits(const URLAccessCheck& check) const
-{
-    const SecurityDomain* const site = GuestSiteOf(check.context);
-    return std::ranges::any_of(files, [site](const auto& file) {
-        return (file->state == File::kWanted || file->state == File::kRunning)
-            && (file->isMain || !file->site || file->site == site);
-    });
-}
-
 // Servers decode these and then leave the folder that the path seems to lie in.
 static bool HidesItsFolder(const CharString& path)
 {
@@ -238,17 +217,16 @@ PolicyFileManager::Server* PolicyFileManager::FindServer(const CrackedURL& url)
     return nullptr;
 }
 
-PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url, const SecurityDomain* site)
+PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url)
 {
     if (Server* known = FindServer(url))
         return *known;
-    MakeRoomFor(site);
+    DropOldServers();
     auto server = std::make_unique<Server>();
     GetURLOrigin(url.text.Text(), server->root);
     server->source = url.scheme.Equals("https") ? PolicyFile::Source::https : PolicyFile::Source::http;
     auto main = std::make_unique<File>();
     main->isMain = true;
-    main->site = site;
     CharString address = server->root;
     address.Append("crossdomain.xml");
     CrackURL(address.Text(), main->url);
@@ -257,33 +235,17 @@ PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url
     return *m_servers.back();
 }
 
-SiteShares<const SecurityDomain*> PolicyFileManager::Shares() const
+void PolicyFileManager::DropOldServers()
 {
-    SiteShares<const SecurityDomain*> shares(kMaxFiles);
-    for (const auto& server : m_servers) {
-        for (const auto& file : server->files)
-            shares.Add(file->site);
-    }
-    return shares;
-}
-
-// For another server. What a site has named at an old one goes at once, and the server with the last of it.
-void PolicyFileManager::MakeRoomFor(const SecurityDomain* site)
-{
-    while (const auto giver = Shares().FindGiver(site)) {
-        const auto isOfGiver = [&giver](const auto& file) { return file->site == *giver; };
-        const auto oldest = std::ranges::find_if(m_servers, [&isOfGiver](const auto& server) {
-            return !server->IsBusy() && std::ranges::any_of(server->files, isOfGiver);
-        });
-        if (oldest == m_servers.end())
-            return;
-        auto& files = (*oldest)->files;
-        files.erase(std::remove_if(files.begin() + 1, files.end(), isOfGiver), files.end());
-        if (files.size() > 1)
-            files[0]->site = files[1]->site;
-        else
-            m_servers.erase(oldest);
-    }
+    size_t count = 0;
+    for (const auto& server : m_servers)
+        count += server->files.size();
+    std::erase_if(m_servers, [&count](const auto& server) {
+        if (count < kMaxFiles || server->IsBusy())
+            return false;
+        count -= server->files.size();
+        return true;
+    });
 }
 
 static bool HasPolicies(const CrackedURL& url)
@@ -305,19 +267,17 @@ void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* contex
         return;
     }
     if (isSocket) {
-        m_sockets->AddPort(url.host, url.port, GuestSiteOf(context));
+        m_sockets->AddPort(url.host, url.port);
         return;
     }
     if (!HasPolicies(url))
         return;
-    const SecurityDomain* const site = GuestSiteOf(context);
-    Server& server = EnsureServer(url, site);
+    Server& server = EnsureServer(url);
     const bool isKnown = std::any_of(
         server.files.begin(), server.files.end(), [&url](const auto& file) { return file->url.text.Equals(url.text); });
-    if (!isKnown && !Shares().FindGiver(site)) {
+    if (!isKnown && server.files.size() < kMaxFiles) {
         server.files.push_back(std::make_unique<File>());
         server.files.back()->url = url;
-        server.files.back()->site = site;
     }
     Advance(server);
 }
@@ -332,7 +292,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
         PostAnswer(check, false, kAccessPolicyRefuses);
         return;
     }
-    Server& server = EnsureServer(check->targetUrl, GuestSiteOf(check->context));
+    Server& server = EnsureServer(check->targetUrl);
     for (const auto& file : server.files) {
         if (file->state == File::kFailed && m_player->frames.Now() >= file->endTime + kFailureMs)
             file->state = File::kWanted;
@@ -341,8 +301,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
     Advance(server);
 }
 
-// Reads what is still wanted, one file after the other for each site, and answers the requests that wait for
-// no more of them.
+// Reads what is still wanted, one file after the other, and then answers.
 void PolicyFileManager::Advance(Server& server)
 {
     if (std::exchange(server.isAdvancing, true))
@@ -351,19 +310,19 @@ void PolicyFileManager::Advance(Server& server)
         File& file = *server.files[i];
         if (file.state == File::kWanted && m_player->shuttingDown)
             file.state = File::kFailed;
-        if (file.state == File::kWanted && !server.IsReadingFor(file.site)) {
+        if (file.state == File::kWanted) {
             file.state = File::kRunning;
             file.fetch = std::make_unique<Fetch>(*this, server, file);
             file.fetch->Start();
         }
+        if (file.state == File::kRunning) {
+            server.isAdvancing = false;
+            return;
+        }
     }
     server.isAdvancing = false;
-    for (URLAccessCheck* check : std::exchange(server.waiting, {})) {
-        if (server.Awaits(*check))
-            server.waiting.push_back(check);
-        else
-            server.Answer(check);
-    }
+    for (URLAccessCheck* check : std::exchange(server.waiting, {}))
+        server.Answer(check);
 }
 
 void PolicyFileManager::OnFetched(Server& server, File& file)

@@ -405,33 +405,6 @@ TEST_F(SocketPolicyTest, HighPortsOpenNoLowOnes)
     EXPECT_EQ(Check("xmlsocket://127.0.0.1:1023", "http://movie.test/movie"), "refused");
 }
 
-// Of everything that has a limit guests leave room to the opened movie.
-TEST_F(SocketPolicyTest, WhatGuestsNameLeavesTheMoviesOwn)
-{
-    constexpr int kMany = 700;
-    player->movies.OpenLayer(0)->context = context;
-    SecurityContext* const guest = player->securityContexts->GetContextForUrl("http://guest.test/movie", 10);
-    TestServer server([](int socket) {
-        TestServer::ReadUntil(socket, std::string(1, '\0'));
-        TestServer::Send(socket, Policy("<allow-access-from domain='*' to-ports='*'/>") + '\0');
-    });
-    const auto name = [&](SecurityContext* by, int port) {
-        player->policyFiles->LoadPolicyFile(("xmlsocket://127.0.0.1:" + std::to_string(port)).c_str(), by);
-    };
-    name(context, server.port);
-    for (int i = 0; i < kMany; i++)
-        name(guest, 1024 + i);
-    EXPECT_EQ(Check("xmlsocket://127.0.0.1:1024", "http://movie.test/movie"), "allowed");
-
-    site.Set("/crossdomain.xml", Policy("<site-control permitted-cross-domain-policies='all'/>"));
-    site.Set("/open/policy.xml", kOpen);
-    site.Set("/open/data", "data");
-    player->policyFiles->LoadPolicyFile(site.Url("/open/policy.xml").c_str(), context);
-    for (int i = 0; i < kMany; i++)
-        player->policyFiles->LoadPolicyFile(("http://127.0.0.1:9/" + std::to_string(i)).c_str(), guest);
-    EXPECT_EQ(Load(site.Url("/open/data")), "data");
-}
-
 TEST_F(SocketPolicyTest, MediaServersNeedNone)
 {
     EXPECT_EQ(Check("rtmp://127.0.0.1/meeting", "http://movie.test/movie", RequestKind::data), "allowed");

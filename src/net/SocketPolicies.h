@@ -8,7 +8,6 @@
 #include <vector>
 
 class CorePlayer;
-class SecurityDomain;
 class URLAccessCheck;
 
 // Which servers let content of others connect to a port. A server is asked on port 843
@@ -19,9 +18,8 @@ public:
     explicit SocketPolicies(CorePlayer* player);
     ~SocketPolicies();
 
-    void Check(URLAccessCheck* check); // takes it
-    // Where the host has a file, too, as a site says (GuestSiteOf).
-    void AddPort(const CharString& host, uint16_t port, const SecurityDomain* site);
+    void Check(URLAccessCheck* check);                   // takes it
+    void AddPort(const CharString& host, uint16_t port); // where the host has a file, too
     void Forget(const char* host, uint16_t port);
 
 private:
@@ -31,12 +29,10 @@ private:
     struct NamedPort {
         CharString host;
         uint16_t port;
-        const SecurityDomain* site;
     };
 
     void Ask(Answer& answer);
     void OnAnswered(Query& query);
-    bool FindRoom(const SecurityDomain* site, int most, bool areUnderWay);
 
     CorePlayer* const m_player;
     std::vector<std::unique_ptr<Answer>> m_answers; // the oldest first

@@ -38,9 +38,8 @@ struct URLStreamParams {
     WaitingBytes body;
     bool isHeard = true; // somebody waits for the answer
     CharString headers;
-    SecurityContext* context = nullptr;   // null: the program itself
-    const SecurityDomain* site = nullptr; // without a context: for which the program asks, as by GuestSiteOf
-    ScriptThread* movie = nullptr;        // that the stream belongs to
+    SecurityContext* context = nullptr; // null: the program itself
+    ScriptThread* movie = nullptr;      // that the stream belongs to
     URLLoadListener* listener = nullptr;
     int swfVersion = 0;
     RequestKind kind = RequestKind::data;

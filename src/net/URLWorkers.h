@@ -10,9 +10,8 @@ class PlatformURLStream;
 // next, with its connection still open: both cost more to make than a small file to load.
 //
 // Content may ask for thousands of files, of servers that never answer: what goes beyond the limits waits. Whoever has
-// a place keeps it until the request has ended, and who came first gets the next one. The opened movie, its guests and
-// the program itself, whose policy files requests under way may wait for, have limits of their own each. So has what
-// nobody hears: no page waits for that.
+// a place keeps it until the request has ended, and who came first gets the next one. The program itself, whose policy
+// files requests under way may wait for, has limits of its own. So has what nobody hears: no page waits for that.
 class URLWorkers : public FixedObject {
 public:
     static constexpr int kMaxRunning = 32;
