@@ -4,7 +4,6 @@
 #include "media/decode/AudioDecoderAdapter.h"
 #include "media/decode/GopStore.h"
 #include "media/decode/PcmRing.h"
-#include "media/decode/StreamThreads.h"
 #include "media/decode/VideoDecoders.h"
 
 #include <atomic>
@@ -21,7 +20,7 @@ class CorePlayer;
 // Any thread may call this. Nobody pushes once it was asked to stop.
 class AsyncAVDecoder {
 public:
-    explicit AsyncAVDecoder(CorePlayer* player, StreamThreads::OfGuest guest = nullptr);
+    explicit AsyncAVDecoder(CorePlayer* player);
     ~AsyncAVDecoder(); // waits for the threads; RequestStop and HasStopped spare that
     AsyncAVDecoder(const AsyncAVDecoder&) = delete;
     AsyncAVDecoder& operator=(const AsyncAVDecoder&) = delete;
@@ -101,7 +100,6 @@ private:
     bool m_isLeft = false;
 
     PcmRing m_sound;
-    const StreamThreads::OfGuest m_guest; // whose stream it is
     PlatformThread m_audioThread { 130 };
     PlatformThread m_videoThread { 131 };
 };

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "host/runtime/PlatformThread.h"
-#include "media/decode/StreamThreads.h"
 #include "media/file/MediaFileReader.h"
 #include "memory/CharString.h"
 #include "memory/ZyrelFileString.h"
@@ -29,7 +28,7 @@ public:
     static inline int64_t mostInMemory = int64_t(2) << 30;
 
     // For SL3 content the events of MP4 files have another form.
-    FileStreamSource(CorePlayer& player, bool amf3, int swfVersion, StreamThreads::OfGuest guest = nullptr);
+    FileStreamSource(CorePlayer& player, bool amf3, int swfVersion);
     ~FileStreamSource(); // waits for the thread; Retire and HasRetired spare that
     FileStreamSource(const FileStreamSource&) = delete;
     FileStreamSource& operator=(const FileStreamSource&) = delete;
@@ -122,6 +121,5 @@ private:
     bool m_isHopeless = false; // nothing can be read here
     bool m_isDownload = true;
 
-    const StreamThreads::OfGuest m_guest;
     PlatformThread m_worker { 102 };
 };

@@ -27,8 +27,6 @@ public:
     CriticalSectionLock lock; // recursive
 
     static uint64_t BytesOfAll();
-    // Whether a message was refused since the last question because all streams together hold too much.
-    static bool TakeNeedOfRoom();
 
     // Pictures before the first key frame are dropped, and what is older than the last of
     // its kind.
@@ -53,7 +51,6 @@ public:
     uint32_t Span(int kind); // ms; 1 for a single time
     uint64_t ByteCount(int kind);
     uint64_t WaitingBytes(); // of all kinds, with what the messages themselves take
-    uint64_t HeldBytes();    // and those of the history
     bool IsEmpty(int kind) { return !Peek(kind); }
     // The oldest and the newest time that waits; false when there is nothing.
     bool GetRange(StreamTime& oldest, StreamTime& newest);

@@ -44,7 +44,7 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     PlayerTrace("NetStream::Play %x %s", streamId, url.text.Text());
     BeginToPlay();
     m_name = url.text.Text();
-    m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion(), m_playback->guest);
+    m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
     if (url.IsLocal()) {
         ZyrelFileString path;
         if (!UrlToLocalPath(url.text.Text(), path, false, true))

@@ -63,8 +63,7 @@ NetStream* NetStream::Of(const ScriptObject* object)
 
 NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
     : m_player(connection->Player())
-    , m_playback(std::make_shared<StreamPlayback>(
-          *m_player, NetStreams::Of(*m_player)->GuestOf(object->GetEffectiveSecurityContext())))
+    , m_playback(std::make_shared<StreamPlayback>(*m_player))
     , m_picture(new StreamPicture(*m_player))
     , m_heldMemory(m_player->collector)
 {
@@ -460,7 +459,7 @@ void NetStream::ServiceFrame()
     if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();
         TellOfPicture();
-    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it, or others needed its room
+    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
         std::vector<StreamStatus> told;
         told.swap(m_statuses);
         SendCommand("closeStream", nullptr, nullptr, 0);

@@ -1,19 +1,15 @@
 #include "media/stream/NetStreams.h"
-#include "config/CoreGlobals.h"
 
 #include "media/file/Recording.h"
 #include "media/playback/StreamPlayback.h"
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"
-#include "net/GuestSite.h"
-#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/StagePlaneHooks.h"
 #include "slvm1/SlvmOne.h"
 
-#include <algorithm>
 #include <utility>
 
 static SaveLocationHooks s_noLocations;
@@ -74,17 +70,6 @@ bool NetStreams::gcTrace(Collector* collector, uint32_t)
     return false;
 }
 
-StreamThreads::OfGuest NetStreams::GuestOf(const SecurityContext* content)
-{
-    const SecurityDomain* const site = GuestSiteOf(content);
-    if (!site)
-        return nullptr;
-    StreamThreads::OfGuest& guest = m_guests[site];
-    if (!guest)
-        guest = std::make_shared<std::atomic<int>>();
-    return guest;
-}
-
 void NetStreams::Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback)
 {
     m_streams.Add(m_player.collector, Collector::GetWeakHandle(stream));
@@ -116,32 +101,6 @@ void NetStreams::FreeEnded()
     });
 }
 
-// The fullest stream of the site that holds most gives way to the others, whichever player has it.
-void NetStreams::MakeRoom()
-{
-    std::vector<std::shared_ptr<StreamPlayback>> playing;
-    SiteShares<StreamThreads::OfGuest> shares(PlayBuffer::kMostBytesOfAll);
-    const CoreGlobals& globals = *m_player.globals;
-    for (int i = 0; i < globals.PlayerCount(); i++) {
-        const NetStreams* const streams = Of(*globals.Player(i));
-        if (!streams)
-            continue;
-        for (const std::weak_ptr<StreamPlayback>& each : streams->m_playbacks) {
-            const std::shared_ptr<StreamPlayback> playback = each.lock();
-            if (!playback || !playback->IsPlaying())
-                continue;
-            playing.push_back(playback);
-            shares.Add(playback->guest, int64_t(playback->buffer.HeldBytes()));
-        }
-    }
-    const auto giver = shares.FindGiver(nullptr);
-    std::erase_if(playing, [&giver](const auto& playback) { return playback->guest != giver; });
-    const auto fullest
-        = std::ranges::max_element(playing, {}, [](const auto& playback) { return playback->buffer.HeldBytes(); });
-    if (fullest != playing.end())
-        (*fullest)->GiveUp();
-}
-
 bool NetStreams::ServiceAll(CorePlayer& player)
 {
     NetStreams* const streams = Of(player);
@@ -157,8 +116,6 @@ bool NetStreams::ServiceAll(CorePlayer& player)
             playback->FreeDecoders();
         return !playback;
     });
-    if (PlayBuffer::TakeNeedOfRoom() && PlayBuffer::BytesOfAll() > PlayBuffer::kMostBytesOfAll)
-        streams->MakeRoom();
     streams->FreeEnded();
     if (!std::exchange(streams->m_hasNewPicture, false))
         return false;

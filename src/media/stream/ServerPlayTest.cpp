@@ -351,7 +351,7 @@ TEST_F(ServerPlay, ScriptsReadTheSoundThatTheServerLetsThemRead)
 }
 
 // A meeting may list many people of whom few speak.
-TEST_F(ServerPlay, ManyStreamsKeepToThreadsAndMemory)
+TEST_F(ServerPlay, ManyStreamsKeepToFewThreads)
 {
     constexpr int kStreams = 100;
     Connect("join('ns', function () { trace('joined'); }); var list = []; function play() {"
@@ -370,20 +370,6 @@ TEST_F(ServerPlay, ManyStreamsKeepToThreadsAndMemory)
         at = traces.find(answer, at) + answer.size();
     }
     EXPECT_LE(RunningThreads(), before);
-
-    std::vector<NetStream*> playing;
-    NetStreams::Of(*player.player)->ForEach([&](NetStream* stream) {
-        if (stream->Playback().IsPlaying())
-            playing.push_back(stream);
-    });
-    ASSERT_EQ(playing.size(), size_t(kStreams));
-    const DecoderPayload much(MakeMessage(kDataMessage, 0, Bytes(1 << 20)));
-    for (int i = 0; i < 700; i++)
-        playing[size_t(i % 5 == 0 ? 0 : i % 5 == 1 ? 1 : 7)]->Playback().Put(much);
-    EXPECT_TRUE(PlayUntilTraced("NetStream.Play.Failed"));
-    EXPECT_FALSE(playing[7]->Playback().IsPlaying());
-    EXPECT_TRUE(playing[0]->Playback().IsPlaying());
-    EXPECT_LT(PlayBuffer::BytesOfAll(), PlayBuffer::kMostBytesOfAll * 3 / 4);
 }
 
 TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
