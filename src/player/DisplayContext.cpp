@@ -4,7 +4,6 @@
 #include "display/DisplaySurface.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
-#include "player/HitAreaAnswers.h"
 #include "player/MediaHooks.h"
 #include "player/MovieWishes.h"
 #include "player/NodeTree.h"
@@ -339,15 +338,11 @@ SObject* DisplayContext::HitTestAtPoint(IntPoint point, int kind)
     if (!m_viewRect.ContainsPoint(point))
         return nullptr;
     const IntPoint device = { point.x * pixelScale, point.y * pixelScale };
-    SObject* found;
-    HitAreaAnswers answers(*m_player);
-    do {
-        found = nullptr;
-        DrawTransform transform;
-        transform.Reset(player);
-        transform.matrix = GetScaledMatrix();
-        stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
-    } while (answers.Ask());
+    SObject* found = nullptr;
+    DrawTransform transform;
+    transform.Reset(player);
+    transform.matrix = GetScaledMatrix();
+    stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
     hitCache = { point, kind, found };
     return found;
 }

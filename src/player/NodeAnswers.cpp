@@ -4,14 +4,16 @@
 
 #include "display/EditTextHooks.h"
 #include "display/SObject.h"
+#include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
-#include "player/HitAreaAnswers.h"
 #include "player/MediaHooks.h"
 #include "player/NodeTree.h"
 #include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptVariables.h"
 
 StageCanvas* CorePlayer::GetMainCanvas()
@@ -38,7 +40,17 @@ SObject* CorePlayer::FindHitArea(SObject& clip)
 {
     if (clip.GetScriptObject())
         return vmHost ? vmHost->getHitArea(&clip) : nullptr;
-    return HitAreaAnswers::AreaOf(clip);
+    ScriptThread* const timeline = clip.character ? ScriptThread::Of(&clip) : nullptr;
+    ScriptObject* const object = timeline ? static_cast<ScriptObject*>(timeline->scriptObject) : nullptr;
+    if (!object)
+        return nullptr;
+    const EnterSecurityContext context(object);
+    // No getter or toString runs: it could take away the nodes that the search has yet to pass.
+    const ScriptValue* const value = object->PeekMember(machine.known.hitArea);
+    if (!value || !(value->IsClipRef() || value->IsString()))
+        return nullptr;
+    ScriptThread* const area = targets.FindTarget(timeline, *value);
+    return area ? static_cast<SObject*>(area->node) : nullptr;
 }
 
 SObject* CorePlayer::GetStateNode(SObject& button, int state)
