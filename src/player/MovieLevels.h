@@ -44,7 +44,6 @@ public:
     MoviePlace PlaceOfLevel(const ScriptThread* caller, int level) const; // as the caller knows it
     static MoviePlace PlaceOf(ScriptThread& clip); // nowhere, unless something was to be loaded into it
     void EndLoadsInto(const MoviePlace& place);
-    bool HasJustBegunLoad(const MoviePlace& place) const; // a few frames ago
     // Of what was asked for and is to take a place. Preloaders ask from that moment on. None: nothing is.
     struct LoadedBytes {
         uint32_t loaded;

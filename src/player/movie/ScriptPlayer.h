@@ -155,7 +155,6 @@ public:
     CountedPointer<ScriptObject> parameters; // variables from the URL and the host
     TracedPointer<ClipSeat> destination;     // the clip it loads into; null once it is there
     int movieId = 0;                         // of a loaded sound
-    uint32_t askedInFrame = 0;               // by an old script; then when it came into its clip
     double frameDurationMs = 0;              // of a streamed sound; else 0
     double soundDurationMs = 0;              // of a loaded sound, once it is there
     bool isSl3 = false;
