@@ -7,14 +7,11 @@
 #include "display/PlaceRecord.h"
 #include "display/StageCanvas.h"
 #include "display/node/Changes.h"
-#include "display/node/TreeChanges.h"
 
 // ---- The second machine's object
 
 void SObject::SetScriptObject(VMObject* object)
 {
-    if (firstChild)
-        TreeChanges::count++;
     WriteBarrierCountedSlot(&m_scriptObject, object);
 }
 

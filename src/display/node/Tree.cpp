@@ -8,7 +8,6 @@
 #include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
 #include "display/node/SubtreeWalk.h"
-#include "display/node/TreeChanges.h"
 #include "host/runtime/PlayerTrace.h"
 #include "slvm1/ScriptName.h"
 
@@ -44,7 +43,6 @@ SObject::SObject(DisplayHooks* player)
 
 SObject::~SObject()
 {
-    TreeChanges::count++; // another one may take its place in memory
     Release();
 }
 
@@ -227,8 +225,6 @@ void SObject::LinkChild(SObject* child, SObject* before)
     else
         lastChild = child;
 
-    if (child->firstChild)
-        TreeChanges::count++;
     if (m_childCount++ == 0)
         NoteFirstOrLastChild(*this);
     if (m_childOrder)
@@ -270,8 +266,6 @@ void SObject::UnlinkChild(SObject* child)
         lastChild = child->previousSibling;
     child->parent = child->previousSibling = child->nextSibling = nullptr;
     TellIfOnStage(*child, false);
-    if (child->firstChild || !firstChild) // this node may go elsewhere before it has children again
-        TreeChanges::count++;
 
     if (--m_childCount == 0)
         NoteFirstOrLastChild(*this);

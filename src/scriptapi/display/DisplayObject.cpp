@@ -75,23 +75,18 @@ bool DisplayObject::mayMeet(const DisplayObject* other) const
     return SecurityContext::CanAccessEachOther(getCreatorSecurityContext(), other->getCreatorSecurityContext());
 }
 
-// Each event asks this at every level. Only display objects are objects of nodes.
-EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* source) const
-{
-    for (SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr; node; node = node->parent) {
-        if (auto* const object = static_cast<DisplayObject*>(node->GetScriptObject()))
-            return object->hearerFor(static_cast<const DisplayObject*>(source));
-    }
-    return nullptr;
-}
-
 // Events of a guest pass by a host that may not know of them, but the guest listens to the stage itself, which asks
 // about each listener.
-DisplayObject* DisplayObject::hearerFor(const DisplayObject* source)
+EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* source) const
 {
-    const bool isStage = m_node && m_node->kind == kKindStage;
-    if (isStage || mayMeet(source))
-        return this;
+    const SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
+    while (node && !node->GetScriptObject())
+        node = node->parent;
+    if (!node)
+        return nullptr;
+    auto* const object = static_cast<DisplayObject*>(node->GetScriptObject()); // nodes have no others
+    if (node->kind == kKindStage || object->mayMeet(static_cast<const DisplayObject*>(source)))
+        return object;
     return isOnStage() ? static_cast<DisplayObject*>(getDisplay()->stageObject) : nullptr;
 }
 

@@ -32,8 +32,7 @@ public:
     DisplayContext* getDisplay() const override;
     EventDispatcherObject* eventParent(const EventDispatcherObject* source) const override;
     virtual bool isMovieClip() const { return false; }
-    bool mayMeet(const DisplayObject* other) const;        // their movies may access each other
-    DisplayObject* hearerFor(const DisplayObject* source); // of an event that passes here: itself, or the stage
+    bool mayMeet(const DisplayObject* other) const; // their movies may access each other
     bool isOnStage() const;
     void dispatchAdded(); // "added", and on a stage "addedToStage"
 
