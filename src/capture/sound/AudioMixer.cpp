@@ -60,7 +60,8 @@ bool AudioMixer::HasPlace(const MixerChannel& added, int priority) const
         playing++;
         low += channel->priority <= kLowPriority;
     }
-    return playing < kMaxChannels / 2 && (priority > kLowPriority || low < kMaxLowChannels);
+    const bool isLow = priority <= kLowPriority && !IsOfConnection(added);
+    return playing < kMaxChannels / 2 && (!isLow || low < kMaxLowChannels);
 }
 
 bool AudioMixer::AddChannel(MixerChannel* channel, int priority)

@@ -30,7 +30,7 @@ public:
     AudioMixer& operator=(const AudioMixer&) = delete;
 
     // False when there are too many sounds, or there is nothing to play. At most 32, 8 of them from content below
-    // SWF 8, and as many that come over connections.
+    // SWF 8; besides, 32 that come over connections.
     bool AddChannel(MixerChannel* channel, int priority);
     // In each tick of a player: removes what has ended, brings volumes and positions up to
     // date and lets scripts make samples.

@@ -108,11 +108,13 @@ TEST_F(MixerTest, LimitsHowManyPlay)
     struct : SoundStreamHooks {
         bool NextBlock(MixerChannel&, SoundBlock&) override { return false; }
     } voice;
-    MixerChannel* const speaker = new MixerChannel(player.player, context);
-    speaker->sound = &sound.record;
-    speaker->stream = &voice;
-    EXPECT_TRUE(mixer.AddChannel(speaker, 10)) << "whoever speaks is heard";
-    speaker->Release();
+    for (int i = 0; i < 9; i++) {
+        MixerChannel* const speaker = new MixerChannel(player.player, context);
+        speaker->sound = &sound.record;
+        speaker->stream = &voice;
+        EXPECT_TRUE(mixer.AddChannel(speaker, 7)) << "whoever speaks is heard";
+        speaker->Release();
+    }
     player->media->StopChannelsOfSource(&sound.record);
     EXPECT_TRUE(Play(old));
 }
