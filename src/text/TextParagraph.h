@@ -64,7 +64,6 @@ public:
 
     // Takes the justifier. lineRotation: of the lines that are to come.
     void Shape(tle_justifier* justifier, int lineRotation, bool scalesLinearly);
-    bool IsShaped() const { return m_justifier; }
 
     struct Tab {
         int32_t position;
