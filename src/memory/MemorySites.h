@@ -16,7 +16,7 @@ extern bool (*findSiteOfScript)(MemorySite& site);
 MemorySite FindMemoryGiver();
 // Whether that is worth asking: since the last call, a site was refused, or has taken of what is left.
 bool IsMemoryCrowded();
-bool WasBeyondShare(MemorySite site); // the last request of any guest: it was this one's, and refused
+bool WasRefusedMemory(MemorySite site); // the last request of any guest was from this one, and refused
 
 MemorySite MemorySiteAtWork(); // of the script that runs on this thread, else of the innermost TakeMemoryFor
 

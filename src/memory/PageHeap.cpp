@@ -350,7 +350,7 @@ bool IsMemoryCrowded()
     return s_heap->TakeCrowd();
 }
 
-bool WasBeyondShare(MemorySite site)
+bool WasRefusedMemory(MemorySite site)
 {
     return s_heap->WasRefused(site);
 }

@@ -198,14 +198,14 @@ TEST_F(PageHeapTest, GreedySitesLeaveRoomToTheOthers)
     PageHeap* const heap = PageHeap::Get();
     const int greedy = 0, second = 0, modest = 0;
     EXPECT_EQ(Fill(&greedy), 3500u); // half of what guests may have
-    EXPECT_TRUE(WasBeyondShare(&greedy));
+    EXPECT_TRUE(WasRefusedMemory(&greedy));
     EXPECT_EQ(FindMemoryGiver(), nullptr);
     EXPECT_LT(Fill(&second), 3510u);
     {
         const TakeMemoryFor scope(&modest);
         EXPECT_TRUE(heap->AllocPages(100, kMayFail));
     }
-    EXPECT_FALSE(WasBeyondShare(&modest));
+    EXPECT_FALSE(WasRefusedMemory(&modest));
     EXPECT_TRUE(IsMemoryCrowded());
     EXPECT_EQ(FindMemoryGiver(), &greedy);
     EXPECT_TRUE(heap->AllocPages(700, kMayFail)); // for the opened movie

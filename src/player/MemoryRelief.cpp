@@ -86,7 +86,7 @@ void MemoryRelief::OnMemoryStatus(int status)
         return;
     const MemorySite site = MemorySiteAtWork();
     m_isRefused = !site;
-    m_refusedSite = site && (WasBeyondShare(site) || FindMemoryGiver() == site) ? site : nullptr;
+    m_refusedSite = site && (WasRefusedMemory(site) || FindMemoryGiver() == site) ? site : nullptr;
     m_refusedMovie = ~reinterpret_cast<uintptr_t>(RunningMovie(m_player));
 }
 

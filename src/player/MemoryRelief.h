@@ -11,7 +11,7 @@ class SecurityDomain;
 
 // When memory has run out, movies of other sites than the main one's end, and the player goes on. That happens
 // between two entries, since the code that needs the memory may be in the middle of a movie. First goes the one that
-// wanted more than its site's share (memory/MemorySites.h), then those of the site that holds most.
+// wanted more than its site may have (memory/MemorySites.h), then those of the site that holds most.
 class MemoryRelief : public MemoryStatusListener {
 public:
     explicit MemoryRelief(CorePlayer& player);
@@ -42,7 +42,7 @@ private:
     std::atomic<bool> m_isReserveTaken { false };
     ScriptPlayer* m_ending = nullptr;
     bool m_isRefused = false;           // the main movie, in this entry
-    MemorySite m_refusedSite = nullptr; // a guest's, that wanted more than its share in this entry
+    MemorySite m_refusedSite = nullptr; // a guest's, that was refused memory in this entry
     uintptr_t m_refusedMovie = 0;       // whose code it was, inverted: it keeps nothing alive
     bool m_isAtWork = false;
     double m_lastSpared = -1e9; // ms; nobody ended, since there was memory again

@@ -1,4 +1,4 @@
-// What a guest that has filled the memory leaves behind.
+// How a guest ends that has filled the memory, or whose script took too long.
 
 #include "vmglue/ScriptVmHost.h"
 
