@@ -91,9 +91,6 @@ public:
     bool FitsSurface(int width, int height);
     void SetNeedsResize(bool needsResize) { m_needsResize = needsResize; }
 
-    bool IsEnabled() const { return m_enabled; }
-    void SetEnabled(bool enabled) { m_enabled = enabled; }
-
     // Showing what the stage surface holds: each changed rectangle, then the frame.
     virtual void PresentRect(int x, int y, int width, int height) { }
     virtual void PresentFrame(bool flag) { }
@@ -126,7 +123,6 @@ private:
     CriticalSectionLock* m_lock; // owned
     OwnedList m_resources;
     bool m_needsResize = false;
-    bool m_enabled = true;
 };
 
 HARMLESS_BASES_END

@@ -34,7 +34,6 @@ public:
 
     // The server has named the stream: what waits is stamped with it, too.
     void AdoptStreamId(uint32_t id);
-    uint32_t StreamId() const { return m_streamId; }
 
     // Whether media would reach a server now. The code that gives the channel to a connection keeps
     // the flag.

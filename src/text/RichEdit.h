@@ -319,7 +319,6 @@ private:
     bool CutsByAverage() const { return m_swfVersion == 8; }
     int GuessCut(int start, int last, int end, int32_t limit);
     bool CanEndLine(int index) const;
-    BreakRule MakeBreakRule() const;
 
     // Positions
     int32_t RightLimit(const EditLine& line) const;

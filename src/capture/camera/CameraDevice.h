@@ -50,7 +50,6 @@ public:
     int Height() const { return m_height; }
     double FrameRate() const { return m_frameRate; }
     int ModeVersion() const { return m_modeVersion; } // another after each SetMode
-    const CaptureFormat& ChosenFormat() const { return m_chosen; }
     bool HasFormats() const { return !m_formats.empty(); }
     bool IsInUse() const { return m_users > 0; }
 

@@ -34,7 +34,6 @@ private:
     static ScreenShareHooks s_nobodyShares;
 
     CameraDevice* FindScreen(int mode);
-    void Enumerate();
 
     std::vector<CameraManager*> m_cameras;
     std::vector<CameraManager*> m_vanished; // that are still in use

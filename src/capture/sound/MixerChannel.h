@@ -76,7 +76,6 @@ public:
     void Stop();
     bool IsListed() const { return mixer != nullptr; }
     void SetSoundTransform(const SoundTransform& transform);
-    const SoundTransform* GetSoundTransform() const { return m_hasTransform ? &m_transform : nullptr; }
 
     int64_t SamplesPlayed(); // so far, those that are heard at this moment included
     int64_t SamplesMissed(); // that a stream didn't have when they were to be mixed: silence took their place

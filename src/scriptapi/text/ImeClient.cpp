@@ -109,7 +109,6 @@ bool ImeClient::Update(
     InteractiveObject* const object = Start(target);
     if (!object)
         return false;
-    m_isUpdating = true;
     Try([&](const Members& client) {
         MovieToplevel* const toplevel = object->toplevel();
         ClassClosure* const rangeClass = toplevel->playerClass<"CompositionAttributeRange">();
@@ -125,7 +124,6 @@ bool ImeClient::Update(
         }
         client.Call("updateComposition", MakeString(object->core(), text), ranges, start, end);
     });
-    m_isUpdating = false;
     return true;
 }
 

@@ -27,7 +27,6 @@ public:
     // False when no client wants the text.
     bool Update(
         SObject* target, const std::u16string& text, const std::vector<CompositionClause>& clauses, int start, int end);
-    bool IsUpdating() const { return m_isUpdating; } // a change of the selection is then the client's own
     void Confirm(SObject* target, const std::u16string& text, bool keepsSelection);
 
     bool GetSelection(SObject* target, int& low, int& high);
@@ -47,7 +46,6 @@ private:
 
     CorePlayer& m_player;
     VMObject* m_client = nullptr;
-    bool m_isUpdating = false;
     bool m_isStarting = false;
     bool m_isConfirming = false;
 };

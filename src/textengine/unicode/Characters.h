@@ -126,10 +126,6 @@ inline int tle_joining_type(int32_t code)
 {
     return tle_character(code).joiningType;
 }
-inline bool tle_is_mark(int32_t code)
-{
-    return tle_character(code).flags & kCharacterMark;
-}
 inline bool tle_is_white_space(int32_t code)
 {
     return tle_character(code).flags & kCharacterWhite;
