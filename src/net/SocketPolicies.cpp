@@ -7,7 +7,6 @@
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/MovieOwnerHooks.h"
 
 #include <algorithm>
 #include <cstring>

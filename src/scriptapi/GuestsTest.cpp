@@ -3,7 +3,6 @@
 #include "player/DisplayContext.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
-#include "player/script/ScriptMachine.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
 #include "tools/testkit/SoundHome.h"
