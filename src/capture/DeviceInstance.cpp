@@ -44,6 +44,7 @@ DeviceInstance::DeviceInstance(CorePlayer& player, int kind, const char* classNa
     m_object = ScriptObject::Create(&player);
     player.classes.SetObjectClassByName(m_object, className);
     m_object->BecomeNative(kind, this, nullptr);
+    NoteWish();
 }
 
 DeviceInstance::~DeviceInstance()
