@@ -560,7 +560,6 @@ static int StorageStepFor(int64_t bytes)
 void SettingsManager::ApplyAnswer(SettingsPage& page)
 {
     const char* site = page.site.Text();
-    page.allow = page.allow && page.isAccepted;
     switch (page.question) {
     case SettingsPage::Question::devices:
         ApplyToDevices(page);
