@@ -77,7 +77,7 @@ static void MallocObjects(benchmark::State& state)
 {
     for (auto _ : state) {
         for (int i = 0; i < kObjects; i++) {
-            void* const object = malloc(32);
+            void* object = malloc(32);
             benchmark::DoNotOptimize(object);
             free(object);
         }

@@ -1,5 +1,6 @@
 #include "host/e2e/RunningProgram.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>

@@ -2,6 +2,8 @@
 
 #include "vmlib/locale/LocaleId.h"
 
+#include <cstdint>
+
 // The system's locales, and which of them serves best for one that a caller asks for.
 // Services ask by category: "collation", "numberformat", "calendar" or "userinterface".
 // Main thread.
