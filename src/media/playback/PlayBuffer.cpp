@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <utility>
+#include <vector>
 
 static std::atomic<uint64_t> s_bytesOfAll;
 
