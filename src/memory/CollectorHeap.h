@@ -112,7 +112,6 @@ private:
     bool TakeRun(ItemRun& run, uint32_t from);
     void ListWithRoom(CollectedBlock* block);
     void FreeLater(CollectedBlock* block, uint8_t& state);
-    void SweepBlock(CollectedBlock* block);
 
     Collector* const m_collector;
     ItemRun m_runs[8][kCollectedClasses];

@@ -81,7 +81,6 @@ public:
     // ---- Read by the bands of a paint
 
     int GetCount() const { return m_count; }
-    const GlyphRecord& GetGlyph(int i) const { return m_glyphs[size_t(i)]; }
     const CsmSettings& GetStyle(int i) const { return m_styles[size_t(i)]; }
     // The i-th glyph from the top; of a prepared list.
     const GlyphRecord& GetByTop(int i) const { return m_glyphs[m_byTop[size_t(i)]]; }

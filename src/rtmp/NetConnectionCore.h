@@ -65,7 +65,6 @@ public:
 
     // Among a server's capabilities.
     static constexpr uint32_t kSeeksInBuffer = 0x40;
-    static constexpr uint32_t kTakesOffsets = 0x80; // in play2
 
     static NetConnectionCore* Create(CorePlayer* player, ScriptObject* object);
     void Join();                                              // becomes its object's, and one of the player's

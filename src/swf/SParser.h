@@ -121,7 +121,6 @@ public:
     uint32_t GetColor(bool withAlpha); // 0xAARRGGBB, opaque when not read
     void GetColorSafe(uint32_t& out, bool withAlpha) { out = GetColor(withAlpha); }
 
-    bool IsInBits() const { return m_inBits; }
     bool IsUnsafe() const { return m_unsafe; }
     void SetParserUnsafe();
 

@@ -110,7 +110,6 @@ public:
 
 private:
     void reallocate(uint32_t capacity);
-    void ensureRoomFor(uint32_t more);
 
     TracedRef<Data> m_data;
 };

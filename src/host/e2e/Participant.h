@@ -65,7 +65,6 @@ public:
 private:
     std::string HeardFile() const { return m_home + "/heard.raw"; }
 
-    const std::string m_name;
     const std::string m_home;
     const int m_soundRate;
     XServer m_screen;

@@ -40,8 +40,6 @@ public:
     // From now on a thread that goes on for longer than this ends the program: one that hangs must not keep it.
     static void NoteProgramEnds(uint32_t patienceMs = 100000);
 
-    int NameId() const { return m_nameId; }
-
 private:
     PlatformThreadState* m_state; // shared with the running thread; the last of the two frees it
     int m_nameId;

@@ -55,7 +55,6 @@ private:
 
 ImeClient::ImeClient(CorePlayer& player)
     : CollectorRoot(player.collector)
-    , m_player(player)
 {
 }
 

@@ -44,7 +44,6 @@ private:
     template <class Body> bool Try(const Body& body);
     class Members;
 
-    CorePlayer& m_player;
     VMObject* m_client = nullptr;
     bool m_isStarting = false;
     bool m_isConfirming = false;

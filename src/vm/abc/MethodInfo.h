@@ -169,7 +169,6 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Traits* returnType() const { return m_returnType; } // null: any
-    BuiltinType returnBuiltinType() const { return Traits::typeOf(m_returnType); }
     uint32_t parameterCount() const { return m_parameterCount; }
     uint32_t optionalCount() const { return m_optionalCount; }
     uint32_t requiredCount() const { return m_parameterCount - m_optionalCount; }

@@ -71,7 +71,6 @@ public:
 
     uint32_t slotCount() const { return m_slotCount; }
     uint32_t methodCount() const { return m_methodCount; } // dispatch ids
-    bool hasLayout() const { return m_hasLayout; }         // needed by what follows
     const SlotInfo& slot(uint32_t index) const { return m_slots[index]; }
     MethodInfo* method(uint32_t dispatchId) const { return m_methods[dispatchId]; } // null for half an accessor
     uint32_t slotsEnd() const { return m_slotsEnd; } // offset in the object, behind the last slot
@@ -94,7 +93,6 @@ private:
     uint32_t m_slotCount;
     uint32_t m_methodCount;
     uint32_t m_slotsEnd = 0;
-    bool m_hasLayout = false;
     SlotInfo* m_slots = nullptr; // arrays in collected memory
     MethodInfo** m_methods = nullptr;
 };

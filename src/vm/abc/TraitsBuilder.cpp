@@ -664,7 +664,6 @@ void TraitsBindings::allocateLayout(Collector* collector)
         std::copy_n(m_base->m_slots, m_base->m_slotCount, m_slots);
         std::copy_n(m_base->m_methods, m_base->m_methodCount, m_methods);
     }
-    m_hasLayout = true;
 }
 
 bool TraitsBindings::gcTrace(Collector* collector, uint32_t cursor)

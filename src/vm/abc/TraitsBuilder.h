@@ -44,7 +44,6 @@ private:
     void failIfAsked(ScriptError id); // goes on without a toplevel
 
     // Names
-    void enterCatchVariable(MultinameTable& names);
     Counts enterNames(MultinameTable& names, bool withTypes);
     uint32_t enterMethod(const AbcTrait& trait, const Multiname& name, MultinameTable& names, Counts& counts);
     uint32_t enterAccessor(const AbcTrait& trait, const Multiname& name, MultinameTable& names, Counts& counts);
