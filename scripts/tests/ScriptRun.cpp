@@ -28,7 +28,7 @@ public:
             std::unique_lock lock(m_mutex);
             for (auto wait = std::chrono::seconds(60); !m_ended.wait_for(lock, wait, [this] { return m_hasEnded; });
                  wait = std::chrono::seconds(1))
-                core->requestInterrupt(1);
+                core->requestInterrupt();
         })
     {
     }

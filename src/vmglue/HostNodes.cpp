@@ -300,7 +300,7 @@ SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)
 bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, EventOptions options)
 {
     // A tree of many thousand levels has as many events, each of which passes all levels above.
-    if (interruptReason)
+    if (isInterrupted)
         return false;
     auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
     String* const typeName = internStringLatin1(type);

@@ -11,7 +11,6 @@
 #include "raster/pixels/ArgbSpans.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Shader.h"
-#include "vm/InterruptReason.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -152,7 +151,7 @@ private:
                 continue;
             }
             while (WaitForSingleObject(shares[i].thread, waiting ? 20 : INFINITE) == WAIT_TIMEOUT) {
-                if (waiting->interruptReason == kTimeIsOver)
+                if (waiting->isInterrupted)
                     isCancelled = true;
             }
             CloseHandle(shares[i].thread);

@@ -359,7 +359,7 @@ TEST_F(AbcParserTest, BlocksCannotTakeAllMemoryOrTime)
     const std::vector<uint8_t> bytes = deep.bytes();
     EXPECT_EQ(errorOf([&] { parse(bytes); }), 1107);
     const auto parseInterrupted = [&] {
-        core()->requestInterrupt(1);
+        core()->requestInterrupt();
         parse(bytes);
     };
     EXPECT_EQ(errorOf(parseInterrupted), 1502);

@@ -57,7 +57,7 @@ public:
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 VMCore* const running = m_core;
                 if (running && clock() - m_start > CLOCKS_PER_SEC / 20)
-                    running->requestInterrupt(1);
+                    running->requestInterrupt();
             }
         }).detach();
     }
