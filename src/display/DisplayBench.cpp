@@ -45,7 +45,7 @@ private:
             SObject* node = SObject::Create(player);
             node->character = isSprite ? sprite : shape;
             node->kind = node->character->kind;
-            node->depth = i;
+            node->SetDepth(i);
             node->flags |= SObject::kVisible | SObject::kSl3Movie;
             node->matrix.tx = int32_t(random() % 700) - 300;
             node->matrix.ty = int32_t(random() % 500) - 200;

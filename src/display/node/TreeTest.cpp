@@ -16,7 +16,7 @@ struct Tree : testing::Test, TestPlayer {
     SObject* Node(int depth = 0, SObject* parent = nullptr)
     {
         SObject* node = SObject::Create(player);
-        node->depth = depth;
+        node->SetDepth(depth);
         node->flags |= SObject::kVisible;
         if (parent)
             parent->LinkChildByDepth(node);
