@@ -257,13 +257,8 @@ static bool FindCursor(int kind, HCURSOR& cursor)
 bool WinPlayer::SetCursorKind(int kind)
 {
     constexpr int kDrawn = 15; // by content, which has set it itself
-    constexpr int kAsTheStageWants = -1;
     if (kind == kDrawn)
         return true;
-    if (kind == kAsTheStageWants) { // once its scripts are done
-        m_isCursorDue = true;
-        return true;
-    }
     HCURSOR cursor;
     if (!FindCursor(kind, cursor)) {
         PlayerTrace("Assert\n");

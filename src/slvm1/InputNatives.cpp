@@ -29,7 +29,6 @@
 void MouseDispatchProc(NativeCallRecord* call)
 {
     enum : int { kShow, kHide, kSetTrailer, kSetTrailerPosition, kSetTrailerMode };
-    constexpr int kAsTheStageWants = -1;
     CorePlayer& player = *call->player;
     const auto answer = [call](bool value) { call->result = ScriptValue::FromBoolean(value); };
     switch (call->method) {
@@ -40,7 +39,7 @@ void MouseDispatchProc(NativeCallRecord* call)
             player.input.HideCursor(CallingClip(call));
         else
             player.input.ShowCursor();
-        player.SetCursorKind(kAsTheStageWants);
+        player.UpdateCursor();
         break;
     case kSetTrailer: {
         const ScriptValue given = Argument(call, 0);

@@ -40,7 +40,6 @@ void PlayerInput::ChooseCursor(int type, const ScriptThread* clip)
 
 void PlayerInput::ForgetCursorOf(const ScriptThread* movie)
 {
-    constexpr int kAsTheStageWants = -1;
     if (!m_cursorOwner || !m_player.movies.sl3Movie) // movies of old content share the mouse
         return;
     const ScriptThread* const owner = m_cursorOwner->Get();
@@ -49,5 +48,5 @@ void PlayerInput::ForgetCursorOf(const ScriptThread* movie)
     GiveCursorTo(nullptr);
     ShowCursor();
     m_player.wishes.cursorType = 0;
-    m_player.SetCursorKind(kAsTheStageWants);
+    m_player.UpdateCursor();
 }
