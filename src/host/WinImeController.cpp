@@ -20,7 +20,6 @@
 namespace {
 
 constexpr int kFirstVersion = 6; // whose fields show compositions
-constexpr int kTwips = 20;       // of a pixel
 
 using Clauses = PlainArray<CompositionClause>;
 

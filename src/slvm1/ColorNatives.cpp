@@ -281,8 +281,8 @@ void TransformDispatchProc(NativeCallRecord* call)
         break;
     case kPixelBounds: {
         Matrix2D toOwnStage = ToOwnStage(*call->player, node);
-        toOwnStage.tx /= 20;
-        toOwnStage.ty /= 20;
+        toOwnStage.tx /= kTwips;
+        toOwnStage.ty /= kTwips;
         const IntRect bounds = MatrixTransformRect(toOwnStage, node->GetPixelBounds());
         NewRectangleObject(call, bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height());
         break;

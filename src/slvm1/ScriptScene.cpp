@@ -10,8 +10,6 @@
 #include <sstream>
 #include <utility>
 
-constexpr int kTwips = 20;
-
 // ---- Drawing it
 
 ScriptScene::ScriptScene(const std::string& text, int swfVersion)

@@ -24,8 +24,6 @@
 
 namespace {
 
-constexpr double kTwips = 20;
-
 // Display properties by their numbers.
 enum Property { kX = 0, kY = 1, kXScale = 2, kYScale = 3, kWidth = 8, kHeight = 9 };
 

@@ -10,8 +10,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kTwips = 20; // a pixel
-
 FittedAdvances::FittedAdvances(SObject& node)
 {
     const double parts = node.GetRasterContext()->GetScale() / double(kTwips);

@@ -26,7 +26,6 @@
 
 namespace {
 
-constexpr float kTwips = 20;      // a pixel
 constexpr int kMostPixels = 1024; // a glyph that large isn't drawn
 
 CharacterDef& FontOf(const GlyphRecord& glyph)

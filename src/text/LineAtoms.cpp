@@ -162,8 +162,6 @@ PlainArray<LineAtom> AtomsOf(const tle_line_program& line, int rotation)
 
 void MeasureLine(const tle_line_program& line, int rotation, LineExtent& out)
 {
-    constexpr double kTwips = 20;
-
     Measurer measurer { out };
     AtomWalk<Measurer>(measurer).Run(line, {}, rotation);
     if (measurer.xMin > measurer.xMax)

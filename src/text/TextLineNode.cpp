@@ -26,8 +26,6 @@
 #include <cmath>
 #include <utility>
 
-static constexpr int kTwips = 20; // a pixel
-
 // ---- Life
 
 TextLineNode* TextLineNode::Create(DisplayHooks* player)

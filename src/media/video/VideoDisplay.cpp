@@ -201,7 +201,6 @@ void VideoDisplay::Release()
 
 bool VideoDisplay::Decode(SObject* node, const uint8_t* data, int length)
 {
-    constexpr int kTwips = 20;
     const CharacterDef& character = *node->character;
     const Wanted wanted
         = { character.bounds.Width() / kTwips, character.bounds.Height() / kTwips, node->GetVideoDeblocking() };

@@ -73,7 +73,6 @@ bool IsValidCaptureName(const char* name)
 
 IntRect PlaceOfCapture(const DisplayContext& display, const IntRect& clip)
 {
-    constexpr int kTwips = 20;
     const BitmapSurface* const surface = display.surface;
     if (!surface || (surface->GetFormat() != kSurfaceRgb32 && surface->GetFormat() != kSurfaceArgb32))
         return {};

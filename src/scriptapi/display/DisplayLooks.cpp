@@ -15,8 +15,6 @@
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 
-static constexpr int kTwips = 20;
-
 DisplaySurface& DisplayObject::surface() const
 {
     return m_node->EnsureCacheSurface();

@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t kValues = 16;
 constexpr double kRadians = 0.017453292519943295;
-constexpr double kTwips = 20;
 
 enum Orientation { kEulerAngles = 1, kAxisAngle = 2, kQuaternion = 3 };
 

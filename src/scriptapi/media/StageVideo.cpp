@@ -140,7 +140,6 @@ void StageVideoObject::set_depth(int32_t depth)
 
 IntRect StageVideoObject::placeInWindow() const
 {
-    constexpr double kTwips = 20;
     const auto twips = [](double pixels) { return int32_t(std::lround(pixels * kTwips)); };
     if (!m_hasPicture || m_size.x <= 0 || m_size.y <= 0)
         return {};

@@ -11,8 +11,6 @@
 #include "scriptapi/media/Camera.h"
 #include "scriptapi/net/NetStream.h"
 
-static constexpr int kTwips = 20;
-
 bool VideoObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_source);

@@ -33,7 +33,6 @@ TextLineNode* TextLineObject::lineNode() const
 // The line's box, which turns with it.
 static IntRect BoxOf(double ascent, double descent, double width, int rotation)
 {
-    constexpr double kTwips = 20;
     const auto up = [](double value) { return int32_t(std::clamp(std::ceil(value), -1e8, 1e8)); };
     const int32_t top = -up(ascent * kTwips);
     const int32_t right = up(width * kTwips);
