@@ -21,7 +21,7 @@ void BlockGridTile::AllocateBuffer()
         return;
     pixels = static_cast<uint8_t*>(FixedNewArray(size_t(size), 1, kMayFail));
     if (!pixels)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 void BlockGridTile::FreeBuffer()
@@ -33,7 +33,7 @@ void BlockGridTile::FreeBuffer()
 void BlockGridTile::CopyFrom(const uint8_t* frame)
 {
     if (!pixels) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const size_t rowBytes = size_t(width) * 3;
@@ -65,7 +65,7 @@ bool BlockGrid::Resize(int newColumns, int newRows, int newBlockWidth, int newBl
 void BlockGrid::Clear()
 {
     if (refCount >= 2)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     for (int64_t i = 0; i < int64_t(columns) * rows; i++)
         delete m_tiles[i];
     FixedFree(m_tiles);

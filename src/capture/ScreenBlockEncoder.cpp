@@ -87,7 +87,7 @@ int ScreenBlockEncoder::EncodeBlocks(const BlockGrid& grid, bool all, const Plat
             return -1;
         const BlockGridTile* source = grid.GetTile(i / m_codec.Columns(), i % m_codec.Columns());
         if (!source || !source->pixels || source->width != tile.width || source->rows != tile.rows) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             return -1;
         }
         if (!EncodeBlock(tile, source->pixels, !all))

@@ -17,7 +17,7 @@ ScreenVideoEncoder::ScreenVideoEncoder(CorePlayer* player, int codecId)
 {
     m_codecId = int8_t(codecId);
     if (codecId != kScreenVideo && codecId != kScreenVideo2)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 ScreenVideoEncoder::~ScreenVideoEncoder()

@@ -180,7 +180,7 @@ bool StoreJitMode(AdminConfig& config, const char* text)
         return false;
     const bool isKnown = value >= 0 && value < int(std::size(kJitModes));
     if (!isKnown)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     config.sl3JIT = isKnown ? kJitModes[value] : 0;
     return isKnown;
 }

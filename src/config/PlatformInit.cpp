@@ -28,7 +28,7 @@ CoreGlobals* CoreGlobals::Current()
 void CoreGlobals::PlatformInit()
 {
     if (s_current.exchange(this))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     PlayerEntryGuard::Run(nullptr, [this] {
         LoadFontLinking();
         ReadConfigFiles();

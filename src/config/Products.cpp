@@ -113,7 +113,7 @@ bool PathServices::RunProduct(
         return true;
     }
     if (GetLastError() != ERROR_ELEVATION_REQUIRED || !system->shell32.shellExecuteEx) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     SHELLEXECUTEINFOW request = {};

@@ -181,7 +181,7 @@ const char* CheckMessage(const uint8_t* blob, uint32_t length, uint8_t** content
     MessageCheck check(blob, length);
     const char* result = check.Run(root, rootLength);
     if (result != kVerified) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return result;
     }
     if (contentLength)
@@ -213,7 +213,7 @@ bool VerifySignedComponent(const uint8_t* blob, uint32_t length, uint8_t** conte
     uint32_t rootLength = 0;
     uint8_t* root = player ? player->GetFileSystem()->ReadFileContents(rootPath, rootLength) : nullptr;
     if (!root)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const bool verified = VerifySignedBlob(blob, length, content, contentLength, root, rootLength);
     FixedFree(root);
     return verified;

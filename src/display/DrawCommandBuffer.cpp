@@ -153,7 +153,7 @@ template <class Command> Command* DrawCommandBuffer::Append(int code)
         const int capacity = m_capacity ? std::max(m_capacity / 2 * 3, m_used + words) : 280;
         auto* grown = static_cast<uint32_t*>(FixedNewArray(size_t(capacity), 4, kMayFail));
         if (!grown) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             return nullptr;
         }
         if (m_used)
@@ -375,7 +375,7 @@ void DrawCommandBuffer::DrawPath(
     SObject* node, const int32_t* commands, int commandCount, const double* data, int dataCount, int winding)
 {
     if (winding != 1 && winding != 2)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (commandCount <= 0 || dataCount < 2)
         return;
     const auto* last = m_last >= 0 ? reinterpret_cast<const DrawCommand*>(m_words + m_last) : nullptr;
@@ -442,7 +442,7 @@ void DrawCommandBuffer::DrawTriangles(SObject* node, const double* vertices, int
     int indexCount, const double* uvt, int uvtCount, int culling)
 {
     if (vertexCount <= 0) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     MoveTo(node, {}, true);

@@ -629,7 +629,7 @@ void DrawingEdges::AddTriangles(const TrianglesCommand& triangles)
     if (textured && m_fillSource->code != DrawCommand::kBitmapFill)
         return;
     if (textured && !uvtStride) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         textured = false;
     }
     textured &= m_form == Form::drawing;

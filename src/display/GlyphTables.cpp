@@ -54,7 +54,7 @@ void GlyphTables::FindCodesInInfo()
     m_isWide = flags & kWide;
     m_isShiftJis = flags & kShiftJis;
     if (m_isShiftJis && !m_isWide)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_codes = reader.DataAt(reader.Position());
     m_codesLength = reader.BytesLeft();
     m_hasCodes = !reader.IsUnsafe();

@@ -59,7 +59,7 @@ void DirtyRectList::Add(const IntRect& rect)
 const IntRect& DirtyRectList::Get(int index) const
 {
     if (index < 0 || index >= m_count) {
-        PlayerTrace("Assert");
+        TraceAssert();
         index = 0;
     }
     return m_rects[index];
@@ -122,7 +122,7 @@ bool StageCanvas::IsInView(const IntRect& rect) const
 RRasterizer* StageCanvas::GetRasterizer() const
 {
     if (!rasterizer)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return rasterizer;
 }
 

@@ -244,7 +244,7 @@ bool FileDialog::Run()
         if (again && error == FNERR_BUFFERTOOSMALL)
             MessageBoxA(m_parameters.hwndOwner, "Sorry. Select fewer files.", "Error", MB_OK);
         else if (error && !again)
-            PlayerTrace("Assert\n");
+            TraceAssert();
         if (again)
             m_path.Truncate(0);
     }

@@ -41,7 +41,7 @@ bool WinPlayer::StartWindowTimers(int intervalMs, int idleMs)
     if (m_multimediaTimer)
         StopWindowTimers();
     if (!SetTimer(m_messageWindow, kIdleTimer, UINT(idleMs), nullptr))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_timerFramePosted = false;
     m_timerInterval = 0;
     m_multimediaTimer = timeSetEvent(
@@ -49,7 +49,7 @@ bool WinPlayer::StartWindowTimers(int intervalMs, int idleMs)
     if (m_multimediaTimer)
         return true;
     if (!SetTimer(m_messageWindow, kFrameTimer, UINT(intervalMs), nullptr)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     m_timerInterval = intervalMs > 0 ? intervalMs : 1;
@@ -62,7 +62,7 @@ void WinPlayer::StopWindowTimers()
     if (!m_multimediaTimer)
         KillTimer(m_messageWindow, kFrameTimer);
     else if (timeKillEvent(std::exchange(m_multimediaTimer, 0)) != TIMERR_NOERROR)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_timerInterval = 0;
 }
 

@@ -45,7 +45,7 @@ bool GdiBitmapSurface::MapSection(bool forceDib)
     m_section = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &pixels, nullptr, 0);
     BITMAP bitmap = {};
     if (!m_section || !GetObjectW(m_section, sizeof bitmap, &bitmap)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         FreePixels();
         return false;
     }

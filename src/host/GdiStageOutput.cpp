@@ -88,7 +88,7 @@ void GdiStageOutput::PresentRect(int x, int y, int width, int height)
     if (IsStretched())
         return; // PresentFrame shows all of it
     if (!m_surface || !m_surface->Section()) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const HWND window = m_window.Handle();
@@ -126,7 +126,7 @@ void GdiStageOutput::UpdateLayered(void* windowHandle, void* source)
     if (IsIconic(window))
         return; // it would get the size of its icon
     if (!GetWindowRect(window, &bounds)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const POINT position = { bounds.left, bounds.top };

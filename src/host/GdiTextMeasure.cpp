@@ -27,7 +27,7 @@ int GdiTextMeasure::TextWidth(const char* text) const
         return 0;
     if (GetTextExtentPoint32W(m_dc, wide.Text(), wide.Length(), &size))
         return int(size.cx);
-    PlayerTrace("Assert\n");
+    TraceAssert();
     return 1;
 }
 

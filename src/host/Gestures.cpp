@@ -48,7 +48,7 @@ static uint8_t PhaseOf(const GESTUREINFO& info)
     const bool begins = info.dwFlags & GF_BEGIN, ends = info.dwFlags & GF_END;
     const bool isTap = info.dwID == GID_TWOFINGERTAP || info.dwID == GID_PRESSANDTAP;
     if (begins && ends && !isTap)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return begins && ends ? kAll : begins ? kBegin : ends ? kEnd : kUpdate;
 }
 

@@ -284,7 +284,7 @@ bool HostApp::CreateMainWindow()
         styles.style | WS_CAPTION, CW_USEDEFAULT, CW_USEDEFAULT, kFirstWidth, kFirstHeight, nullptr, nullptr,
         m_instance, nullptr);
     if (!m_mainWindow) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     // Below the player's procedure, which passes on what it doesn't take.

@@ -172,7 +172,7 @@ static CharString NameAsOnDisk(const CharString& url, PlatformFileSystem& files)
 bool WinPlayer::OpenUrlInBrowser(const PlayerURLRequest& request)
 {
     if (IsHostCommand(request.url.Text())) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     frames.SuspendPlayback();
@@ -288,7 +288,7 @@ void WinPlayer::PlatformMenuCommand(int command)
     case kMenuOpenNewWindow:
     case kMenuRedrawRegions:
     case kMenuDebugger:
-        PlayerTrace("Assert\n");
+        TraceAssert();
         break;
     }
 }

@@ -48,7 +48,7 @@ static INT_PTR RunDialog(int number, HWND owner, DLGPROC procedure, void* parame
     const INT_PTR answer
         = DialogBoxParamW(Instance(), MAKEINTRESOURCEW(number), owner, procedure, reinterpret_cast<LPARAM>(parameter));
     if (answer == -1)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return answer;
 }
 

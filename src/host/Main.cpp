@@ -132,7 +132,7 @@ private:
         WriteUninstallEntry(false);
         m_hasTypeLibrary = RegisterTypeLibIfNewer(files);
         if (!m_hasTypeLibrary)
-            PlayerTrace("Assert\n");
+            TraceAssert();
     }
 
     PlatformEvent m_done;

@@ -32,7 +32,7 @@ void MouseTrailerWindow::Show()
     m_window = CreateWindowExW(WS_EX_LAYERED | WS_EX_TOOLWINDOW | WS_EX_TRANSPARENT | WS_EX_TOPMOST, kClassName, u"",
         WS_POPUP | WS_DISABLED, m_place.x, m_place.y, 0, 0, nullptr, nullptr, Instance(), nullptr);
     if (!m_window)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_width = m_height = 0;
     m_transparency = -1;
     Update(true);

@@ -37,7 +37,7 @@ void MenuCommandTable::Free(uint16_t id)
 MenuItemObject* MenuCommandTable::Lookup(uint16_t id) const
 {
     if (id >= m_next)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_items[id];
 }
 
@@ -183,7 +183,7 @@ bool MenuObject::Contains(const HostMenuInterface* menu)
 int MenuObject::GetItemCount()
 {
     if (m_handle && GetMenuItemCount(m_handle) != int(m_items.length()))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return int(m_items.length());
 }
 

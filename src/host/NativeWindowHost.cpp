@@ -54,7 +54,7 @@ bool NativeWindowHost::Create(const WindowParams& params)
     const HWND window = CreateWindowExW(styles.extended, HostWindowClass(instance), u"", styles.style, CW_USEDEFAULT,
         CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT, nullptr, nullptr, instance, nullptr);
     if (!window) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     AttachWindow(window);

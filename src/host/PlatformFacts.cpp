@@ -213,5 +213,5 @@ void WinPlayer::KeepScreenSaverAway()
     if (SystemParametersInfoW(SPI_GETSCREENSAVETIMEOUT, 0, &seconds, 0) && seconds != 0)
         SystemParametersInfoW(SPI_SETSCREENSAVETIMEOUT, UINT(seconds), nullptr, 0);
     else
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }

@@ -104,7 +104,7 @@ int WinPlayer::ShowSecurityWarning(const char* location, const char* application
         SecurityProcedure, reinterpret_cast<LPARAM>(&warning));
     if (answer > 0)
         return int(answer);
-    PlayerTrace("Assert\n");
+    TraceAssert();
     return IDOK;
 }
 

@@ -260,7 +260,7 @@ bool WinPlayer::SetCursorKind(int kind)
         return true;
     HCURSOR cursor;
     if (!FindCursor(kind, cursor)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     SetCursorIfChanged(cursor);

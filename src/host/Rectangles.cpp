@@ -8,6 +8,6 @@ void IntRectToRECT(const IntRect& rect, RECT& out)
     if (rect.IsEmpty())
         return;
     if (rect.xmax < rect.xmin || rect.ymax < rect.ymin)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     out = { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
 }

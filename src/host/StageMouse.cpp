@@ -328,7 +328,7 @@ bool StageHost::OnTouch(const TouchRecord& record)
     if (m_display.touchListeners <= 0)
         return false;
     if (!(record.phases & kPhases)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         PlayerTrace("CorePlayer::TouchEvent() error: unknown touch stage.");
         return false;
     }

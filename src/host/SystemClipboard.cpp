@@ -86,7 +86,7 @@ bool PlatformSetClipboardText(const char* text, int swfVersion)
     }
     const bool isSet = EmptyClipboard() && SetClipboardData(format, block) == block;
     if (!isSet) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         GlobalFree(block);
     }
     CloseClipboard();
@@ -109,7 +109,7 @@ void SetRichTextClipboard(const char* rich, const char* plain)
         return;
     const HGLOBAL block = MakeBlock(rich, strlen(rich) + 1);
     if (SetClipboardData(RichTextClipboardFormat(), block) != block) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         GlobalFree(block);
     }
     CloseClipboard();

@@ -41,12 +41,12 @@ bool WinPlayer::LinkHost(HostApp* host)
 {
     m_host = host;
     if (m_messageWindow)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const HINSTANCE instance = GetModuleHandleW(nullptr);
     m_messageWindow = CreateWindowExW(
         0, HostWindowClass(instance), u"Msg", WS_OVERLAPPEDWINDOW, 0, 0, 0, 0, nullptr, nullptr, instance, nullptr);
     if (!m_messageWindow) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     SetWindowLongPtrW(m_messageWindow, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));

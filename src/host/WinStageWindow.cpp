@@ -43,7 +43,7 @@ HDC WinStageWindow::AcquireDC()
 void WinStageWindow::ReleaseDC()
 {
     if (m_dcUsers <= 0) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     if (--m_dcUsers > 0)
@@ -59,7 +59,7 @@ void WinStageWindow::Paint()
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(m_window, &paint);
     if (m_dcUsers > 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_dc = dc;
     m_dcUsers = 1;
     RECT clip = {};

@@ -22,7 +22,7 @@ const char16_t* HostWindowClass(HINSTANCE instance)
     description.lpszClassName = kClassName;
     s_class = RegisterClassExW(&description);
     if (!s_class)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return kClassName;
 }
 

@@ -23,7 +23,7 @@ bool WinsockSession::Start()
     WSADATA data = {};
     const bool isThere = WSAStartup(kVersion, &data) == 0;
     if (isThere && data.wVersion != kVersion) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         WSACleanup();
     }
     s_state = isThere && data.wVersion == kVersion ? State::started : State::failed;

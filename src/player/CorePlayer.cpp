@@ -310,7 +310,7 @@ int CorePlayer::CheckStackSpace()
     if (HasStackHeadroom(StackBase())) [[likely]]
         return 0;
     if (!abortStatus)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     SetPlayerAbortStatus(true);
     return -5;
 }

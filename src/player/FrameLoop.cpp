@@ -160,7 +160,7 @@ void FrameLoop::SetFrameRate(double rate)
 void FrameLoop::AddFrameService(FramePhase phase, FrameService order, bool (*run)(CorePlayer& player))
 {
     if (m_serviceCount == FrameLoop::kMaxServices) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     int index = m_serviceCount++;

@@ -558,7 +558,7 @@ void MovieLevels::AddUnloadService(void (*run)(CorePlayer& player, ScriptThread*
     if (m_unloadServiceCount < int(std::size(m_unloadServices)))
         m_unloadServices[m_unloadServiceCount++] = run;
     else
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 void MovieLevels::RunUnloadServices(ScriptThread* movie)

@@ -34,13 +34,13 @@ OwnedList::~OwnedList()
 void OwnedList::Add(OwnedListNode* node)
 {
     if (!node) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     if (node->m_owner == this)
         return;
     if (node->m_owner) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         node->Detach();
     }
     node->m_prev = m_last;

@@ -336,7 +336,7 @@ bool BitmapImage::DecodeMipFromSource(BitmapImage& original, int zoom)
         return false;
     }
     if (original.pixels)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (!original.source.data)
         return false;
     BitmapDecodeJob job(original);

@@ -20,7 +20,7 @@ static constexpr int kBitsPerPixel[] = { 1, 2, 4, 8, 16, 32, 32 };
 uint32_t BitmapRowBytes(int format, int width)
 {
     if (format < kBitmap1 || format > kBitmapFrame || width < 0) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return 0;
     }
     return uint32_t((int64_t(width) * kBitsPerPixel[format] + 31) / 32 * 4);
@@ -183,7 +183,7 @@ void BitmapImage::InitForSurface(BitmapSurface* surface, int newWidth, int newHe
     borderScanned = transparentBorder = false;
     hasAlpha = surface && surface->GetFormat() == kSurfaceArgb32;
     if (surface && (surface->GetWidth() < width || surface->GetHeight() < height))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     else if (surface)
         surface->DescribePixels(*this);
     lockedPixels = pixels;
@@ -250,7 +250,7 @@ void BitmapImage::AddSurfaceImage()
 void BitmapImage::RemoveSurfaceImage()
 {
     if (surfaceImageCount <= 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     else
         surfaceImageCount--;
 }
@@ -304,7 +304,7 @@ uint8_t* BitmapImage::AcquireBits()
     if (format == kBitmapFrame)
         return nullptr;
     if (useCount < 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     useCount++;
     if (useCount > 1 && lockedPixels)
         return lockedPixels;
@@ -322,7 +322,7 @@ void BitmapImage::ReleaseBits()
     if (surfaceBacked || format == kBitmapFrame)
         return;
     if (useCount <= 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     else if (--useCount == 0)
         lockedPixels = nullptr;
 }
@@ -410,7 +410,7 @@ bool BitmapImage::BeginBackgroundDecode()
         m_background = new BackgroundDecodeState;
     const LockGuard guard(m_background->lock);
     if (m_background->isPending) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     return m_background->isPending = true;
@@ -420,7 +420,7 @@ void BitmapImage::EnterBackgroundDecode()
 {
     const LockGuard guard(m_background->lock);
     if (!m_background->isPending)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_background->isRunning = true;
 }
 

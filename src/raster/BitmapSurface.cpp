@@ -32,7 +32,7 @@ IntRect ClipToSize(const IntRect& r, int width, int height)
 int BitsPerPixel(int format)
 {
     if (format < kSurfaceBgr24 || format > kSurfaceArgb32)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return format == kSurfaceBgr24 ? 24 : 32;
 }
 
@@ -72,9 +72,9 @@ bool BitmapSurface::Lock(const IntRect* rect, uint8_t)
 {
     const SpinLockGuard guard(SurfaceLockWord);
     if (rect && (rect->xmin > rect->xmax || rect->ymin > rect->ymax))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (m_lockCount < 0 || m_lockCount > 255)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (m_lockCount == 0) {
         m_lockedRect = ClipToSize(rect ? *rect : IntRect { 0, m_width, 0, m_height }, m_width, m_height);
         if (HasNoPixels(m_lockedRect) || !MapBits())
@@ -88,7 +88,7 @@ void BitmapSurface::Unlock(int flag)
 {
     const SpinLockGuard guard(SurfaceLockWord);
     if (m_lockCount <= 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (m_lockCount == 1)
         FlushBits(flag);
     m_lockCount--;
@@ -97,18 +97,18 @@ void BitmapSurface::Unlock(int flag)
 uint8_t* BitmapSurface::GetLockedBits() const
 {
     if (m_lockCount == 0) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return nullptr;
     }
     if (!m_bits)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_bits;
 }
 
 int BitmapSurface::GetLockCount() const
 {
     if (m_lockCount < 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_lockCount;
 }
 
@@ -120,7 +120,7 @@ size_t BitmapSurface::GetByteSize() const
 bool BitmapSurface::MapBits()
 {
     if (m_lockCount != 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_bits != nullptr;
 }
 
@@ -165,7 +165,7 @@ SubSurfaceView::SubSurfaceView(BitmapSurface& parent, const IntRect* rect)
     , m_rect(rect ? *rect : IntRect { 0, parent.GetWidth(), 0, parent.GetHeight() })
 {
     if (parent.GetLockCount() != 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_parentLocked = parent.Lock();
 }
 
@@ -220,7 +220,7 @@ bool SurfaceFillRect(BitmapSurface* surface, const IntRect& rect, uint32_t value
             return true;
     }
     if (SurfaceBytesPerPixel(*surface) != 4) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     if (!surface->Lock(&area))

@@ -121,7 +121,7 @@ static void SkipStrayMarkers(SParser& parser)
 bool JpegDecoder::Open(SParser* source, bool* hasBadTables)
 {
     if (m_library) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         Close();
     }
     if (hasBadTables)
@@ -155,7 +155,7 @@ bool JpegDecoder::Open(SParser* source, bool* hasBadTables)
 void JpegDecoder::SetSource(SParser* source)
 {
     if (!m_library) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     JpegLibrary& library = *m_library;
@@ -178,14 +178,14 @@ void JpegDecoder::Close()
 int JpegDecoder::ImageWidth() const
 {
     if (!m_library)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_library ? int(m_library->info.image_width) : 0;
 }
 
 int JpegDecoder::ImageHeight() const
 {
     if (!m_library)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_library ? int(m_library->info.image_height) : 0;
 }
 
@@ -293,7 +293,7 @@ static bool ReadRows(JpegLibrary& library, BitmapImage& bitmap, JpegPlanes* plan
             planes->SetRow(row, buffer);
         else if (buffer
             && !JpegConvertRow(buffer, info.out_color_space, BitmapRow(bitmap, row), int(info.output_width)))
-            PlayerTrace("Assert\n");
+            TraceAssert();
     }
     return true;
 }
@@ -314,7 +314,7 @@ static bool PrepareBitmap(BitmapImage& bitmap, int width, int height)
 bool JpegDecoder::Decode(BitmapImage& bitmap, uint16_t deblocking, int downscale)
 {
     if (!m_library || downscale < 1)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (!m_library || !ReadHeader(*m_library))
         return false;
     JpegLibrary& library = *m_library;

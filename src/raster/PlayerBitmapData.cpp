@@ -111,7 +111,7 @@ void PlayerBitmapData::AdoptSurface(BitmapSurface* surface, int ownerKind)
     m_surface = surface;
     surface->Lock();
     if (surface->GetLockCount() != 1)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     surface->SetLink(new SurfaceOwnerLink(m_player->GetPurgeManager(), PurgeableItem::Kind(ownerKind), *surface));
     DescribeSurface();
     UpdateMemoryAccounting();
@@ -135,7 +135,7 @@ void PlayerBitmapData::FreeSurface(BitmapSurface*& surface)
     if (!old)
         return;
     if (old->GetLockCount() != 1)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     old->Unlock();
     delete old;
 }

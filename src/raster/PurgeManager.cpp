@@ -68,7 +68,7 @@ void PurgeManager::Register(PurgeableItem& item)
         Unregister(item);
     item.m_bytes = item.GetByteSize();
     if (item.m_bytes == 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     LinkNewest(item);
     item.m_isRegistered = true;
     m_bytes[0] += item.m_bytes;
@@ -134,7 +134,7 @@ size_t PurgeManager::PurgeBytes(size_t bytes)
 size_t PurgeManager::Walk(uint32_t age, size_t bytes)
 {
     if (m_isWalking) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return 0;
     }
     m_isWalking = true;

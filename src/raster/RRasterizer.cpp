@@ -76,7 +76,7 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
     if (IsScale(scale))
         m_scale = scale;
     else if (scale != 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 
     m_target = target;
     m_job = RPaintJob();
@@ -336,7 +336,7 @@ void RRasterizer::AddBitmapRects(const IntRect* rects, BitmapImage* const* image
         if (!HasArea(rect))
             continue;
         if (!images[i]) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             continue;
         }
         BitmapRect* made = new BitmapRect(this);
@@ -669,7 +669,7 @@ void RectMultiplyByScale(IntRect& rect, int scale)
 void RectDivideByScale(IntRect& rect, int scale)
 {
     if (!IsScale(scale)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     for (int32_t* side : { &rect.xmin, &rect.xmax, &rect.ymin, &rect.ymax })

@@ -17,7 +17,7 @@ public:
     RasterPools& Get(int band)
     {
         if (band < 0 || band >= kMaxBands) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             band = 0;
         }
         if (!m_bands[band])

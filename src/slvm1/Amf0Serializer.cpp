@@ -66,13 +66,13 @@ void Amf0Serializer::AddReference(ScriptObject* object)
 
 void Amf0Serializer::WriteAmf3Value(const ScriptValue&)
 {
-    PlayerTrace("Assert\n");
+    TraceAssert();
     stream.SetFailed(); // a value is missing
 }
 
 void Amf0Serializer::ReadAmf3Value(ScriptValue&)
 {
-    PlayerTrace("Assert\n");
+    TraceAssert();
     stream.SetFailed(); // where the value ends is unknown
 }
 
@@ -339,7 +339,7 @@ void Amf0Serializer::ReadBody(int marker, ScriptValue& out)
         if (index < m_referenceCount)
             out = m_references[index];
         else
-            PlayerTrace("Assert\n");
+            TraceAssert();
         break;
     }
     case kObject:

@@ -112,7 +112,7 @@ static bool Construct(NativeCallRecord* call, const char* path, const double* nu
     request.target = CallingClip(call);
     request.construct = true;
     if (!player.variables.GetVariable(request.target, player.values.MakeName(path), request.function)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     ScriptValue arguments[kMost];

@@ -100,7 +100,7 @@ void GetTransform(const ClipCall& clip)
     request.construct = true;
     if (!player.variables.GetVariable(
             request.target, player.values.MakeName("zyrel.geom.Transform"), request.function)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const ScriptValue argument = ScriptValue().InitMovieClipRef(clip.timeline);

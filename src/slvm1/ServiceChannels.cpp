@@ -20,7 +20,7 @@ bool ServiceChannels::Open(int port)
         return false;
     }
     if (m_links.size() > kExpected)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return true;
 }
 

@@ -49,7 +49,7 @@ int32_t RoundDegrees(int32_t degrees20, int m)
 int32_t QuarterSine(int32_t a, int n, int m)
 {
     if (m > 30)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const auto& table = QuarterSines();
     const int32_t index = a >> (n - 2);
     const uint32_t within = uint32_t(a) - (uint32_t(index) << (n - 2));

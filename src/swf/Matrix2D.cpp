@@ -110,7 +110,7 @@ const FixedTerms& MatrixToFixed(Matrix2D& m)
 void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, RasterPlayer* player)
 {
     if (src.IsEmpty() || dst.IsEmpty())
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const int32_t srcWidth = std::max(src.Width(), 1);
     const int32_t srcHeight = std::max(src.Height(), 1);
     if (UsesFloatMatrices(player)) {
@@ -165,7 +165,7 @@ bool MatrixNearlyEqual(const Matrix2D& m1, const Matrix2D& m2, int32_t tolerance
     const FixedTerms* const a = m1.Fixed();
     const FixedTerms* const b = m2.Fixed();
     if (!a || !b) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     return Near(a->a, b->a, tolerance) && Near(a->b, b->b, tolerance) && Near(a->c, b->c, tolerance)
@@ -177,7 +177,7 @@ bool MatrixNearlyEqualFloat(const Matrix2D& m1, const Matrix2D& m2, float tolera
     const FloatTerms* const a = m1.Float();
     const FloatTerms* const b = m2.Float();
     if (!a || !b) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     return std::fabs(a->a - b->a) <= tolerance && std::fabs(a->b - b->b) <= tolerance
@@ -188,7 +188,7 @@ bool MatrixNearlyEqualFloat(const Matrix2D& m1, const Matrix2D& m2, float tolera
 bool MatrixNearlyEqualAny(Matrix2D& m1, Matrix2D& m2, int32_t tolerance)
 {
     if (m1.IsFloat() != m2.IsFloat())
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (m1.IsFloat()) {
         MatrixToFloat(m2);
         return MatrixNearlyEqualFloat(m1, m2, float(tolerance) / 65536);
@@ -362,7 +362,7 @@ bool InvertFixed(const FixedTerms& m, int32_t tx, int32_t ty, Matrix2D& out)
 bool MatrixInvert(const Matrix2D& m, Matrix2D& out, RasterPlayer* player)
 {
     if (&m == &out)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const Matrix2D source = m;
     const FloatTerms* const terms = source.Float();
     if (terms ? InvertFloat(*terms, float(source.tx), float(source.ty), out)

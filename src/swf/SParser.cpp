@@ -41,7 +41,7 @@ void SParser::ReleaseBuffer()
 const uint8_t* SParser::DataAt(int position) const
 {
     if (position < 0 || position > m_size) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         position = m_size;
     }
     return m_data + position;
@@ -93,7 +93,7 @@ int SParser::GetTag(int limit)
 uint32_t SParser::Read(int bytes)
 {
     if (m_inBits) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return 0;
     }
     if (bytes > m_end - m_position)
@@ -107,7 +107,7 @@ uint32_t SParser::Read(int bytes)
 
 uint32_t SParser::ReadPastEnd()
 {
-    PlayerTrace("Assert\n");
+    TraceAssert();
     SetParserUnsafe();
     return 0;
 }

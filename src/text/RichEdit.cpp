@@ -140,7 +140,7 @@ void RichEdit::ReadDefaults(const EditTextDefinition& definition)
     }
     m_breakRule.type = swfVersion < 6 ? BreakRule::kBytes : FontLanguage(definition.font, swfVersion);
     if (m_breakRule.type > kLastLanguage)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_breakRule.hyphenJoins = swfVersion >= 8;
 }
 
@@ -155,7 +155,7 @@ int RichEdit::GetSwfVersion()
         ScriptThread* movie = GetMovie();
         m_swfVersion = movie ? movie->GetSwfVersion() : m_node ? m_node->GetSwfVersion() : m_player->GetSwfVersion();
         if (m_swfVersion <= 0)
-            PlayerTrace("Assert\n");
+            TraceAssert();
     }
     return m_swfVersion;
 }

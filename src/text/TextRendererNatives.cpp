@@ -107,7 +107,7 @@ void DispatchTextRendererNative(NativeCallRecord* call)
     if (!movie)
         return;
     if (call->method >= kGetDisplayMode && player.GetSwfVersion() < 8)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     switch (call->method) {
     case kConstructor:
         call->thisValue = ScriptValue();

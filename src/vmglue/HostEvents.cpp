@@ -234,7 +234,7 @@ bool ScriptVmHost::dispatchGestureEvent(
     };
     bool prevented = false;
     if (!(record.phases & 15)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return send(nullptr);
     }
     for (const auto& phase : kPhases) {

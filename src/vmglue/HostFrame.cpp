@@ -58,7 +58,7 @@ void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
 void ScriptVmHost::queueForConstruction(SObject* node)
 {
     if (!node) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     if (node->flags & SObject::kQueuedForConstruction)

@@ -41,7 +41,7 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
 {
     ScriptPlayer* const movie = thread ? static_cast<ScriptPlayer*>(thread->rootMovie) : nullptr;
     if (!movie) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return nullptr;
     }
     if (ScriptDomainEnv* const known = DomainEnvOf(movie))
@@ -53,7 +53,7 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
 
     SecurityDomain* const domain = movie->context ? static_cast<SecurityDomain*>(movie->context->domain) : nullptr;
     if (!domain)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     // A library brings its classes to the movie that takes symbols from it.
     ScriptPlayer* const user = movie->isImport ? +movie->importer : nullptr;
     if (user && user->context->domain == domain) {

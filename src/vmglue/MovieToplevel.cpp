@@ -167,7 +167,7 @@ PlayerCodeContext* MovieToplevel::getCurrentCodeContext()
 {
     auto* const context = static_cast<PlayerCodeContext*>(core()->innermostCodeContext());
     if (!context) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         throwSecurityError(ScriptError::NoCodeContext);
     }
     return context;

@@ -183,7 +183,7 @@ uint32_t ScriptVmHost::chooseSwfCompatVersion()
         m_mainVersion = main->GetSwfVersion();
     const int version = m_mainVersion;
     if (version <= 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (version < kFirst) {
         PlayerTrace("Unlikely SWF version (for SL3-enabled code) %d, assuming SWF9...\n", version);
         return kVersions[0];

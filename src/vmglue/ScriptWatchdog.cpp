@@ -87,7 +87,7 @@ void ScriptWatchdog::Pause()
 {
     const LockGuard guard(m_lock);
     if (m_isPaused) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     m_pauseStartMs = uint32_t(GetAwakeMs());
@@ -98,7 +98,7 @@ void ScriptWatchdog::Resume()
 {
     const LockGuard guard(m_lock);
     if (!m_isPaused) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const uint32_t now = uint32_t(GetAwakeMs());

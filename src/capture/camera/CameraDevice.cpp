@@ -26,7 +26,7 @@ CameraDevice::CameraDevice(int index)
 CameraDevice::~CameraDevice()
 {
     if (m_isOpen || m_users != 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 void CameraDevice::BindSource(CameraManager* source)
@@ -223,7 +223,7 @@ void CameraDevice::AddCaptureUser(int change)
     const LockGuard guard(lock);
     m_users += change;
     if (m_users < 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (m_formats.empty())
         return;
     if (m_users > 0)

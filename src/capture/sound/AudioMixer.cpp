@@ -77,7 +77,7 @@ bool AudioMixer::TryToAdd(MixerChannel* channel, int priority)
     channel->inPoint = std::max(channel->inPoint, 0);
     channel->outPoint = std::max(channel->outPoint, 0);
     if (channel->mixer || !channel->sound) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     if (channel->flags & MixerChannel::kStopsOthers && !channel->stream) {

@@ -21,7 +21,7 @@ MixerChannel::MixerChannel(CorePlayer* player, SecurityContext* context)
 {
     links.context = context;
     if (!context)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 MixerChannel::~MixerChannel() = default;
@@ -29,7 +29,7 @@ MixerChannel::~MixerChannel() = default;
 void MixerChannel::Release()
 {
     if (m_references <= 0) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     if (--m_references == 0)

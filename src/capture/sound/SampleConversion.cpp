@@ -86,7 +86,7 @@ void ConvertSoundFormat(int samples44, void* block, uint32_t source, uint32_t ta
     if (source == target || samples44 <= 0)
         return;
     if (samples44 % 8 || (source | target) > 0xf)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     const SoundFormat from(source & 0xf);
     const SoundFormat to(target & 0xf);
     int16_t* wide = static_cast<int16_t*>(block);
@@ -253,7 +253,7 @@ void ApplySoundTransformPlain(int16_t* samples, int frames, uint32_t format, con
 void ApplySoundTransform(int16_t* samples, int frames, uint32_t format, const SoundTransform& transform)
 {
     if (!(format & SoundFormat::k16Bit)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     if (transform == SoundTransform())

@@ -17,7 +17,7 @@ int SoundDecoder::Start(SoundRecord* record, SoundFeed kind, bool)
 
 int SoundDecoder::Setup(SoundRecord*, bool)
 {
-    PlayerTrace("Assert\n");
+    TraceAssert();
     return 0;
 }
 
@@ -36,7 +36,7 @@ SoundDecoder* SoundDecoderCache::Get(uint32_t key, bool create)
     const auto make = SoundCodec::Of(key).makeDecoder;
     if (!make) {
         if (key == SoundFormat::kScript)
-            PlayerTrace("Assert\n");
+            TraceAssert();
         return nullptr;
     }
     uint32_t slot = 0; // that of the first codec with this decoder

@@ -101,7 +101,7 @@ void ResampleFilter::Build()
 int SoundResampler::PhaseCount(int inputRate)
 {
     if (inputRate < 0)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     switch (inputRate) {
     case 44100:
         return 0;

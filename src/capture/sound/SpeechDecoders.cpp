@@ -122,7 +122,7 @@ int SpeexSoundDecoder::Decode(void* output, int count)
 int SpeexSoundDecoder::Conceal(int16_t* output, int count)
 {
     if (!output || !m_codec) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return 0;
     }
     speex_decode_int(m_codec, nullptr, m_samples);
@@ -211,7 +211,7 @@ void G711SoundDecoder::BeginConcealing()
 int G711SoundDecoder::Conceal(int16_t* output, int count)
 {
     if (!output) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return 0;
     }
     if (const int made = Decode(output, count))

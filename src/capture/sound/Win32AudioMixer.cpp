@@ -82,7 +82,7 @@ bool Win32AudioMixer::Device::Open()
     if (waveOutOpen(&m_waveOut, WAVE_MAPPER, &wave, DWORD_PTR(OnMessage), DWORD_PTR(this), CALLBACK_FUNCTION)
         == MMSYSERR_NOERROR)
         return true;
-    PlayerTrace("Assert\n");
+    TraceAssert();
     m_waveOut = nullptr;
     return false;
 }
@@ -119,7 +119,7 @@ MixBuffer Win32AudioMixer::Device::GetBuffer(int index)
         buffer.data = static_cast<uint8_t*>(FixedNewArray(size_t(m_bufferBytes), 1));
     if (buffer.header.dwFlags & WHDR_PREPARED
         && waveOutUnprepareHeader(m_waveOut, &buffer.header, sizeof buffer.header) != MMSYSERR_NOERROR)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return { buffer.data, m_bufferBytes, index };
 }
 
@@ -143,7 +143,7 @@ void Win32AudioMixer::Device::Write(int index)
     buffer.isQueued = true;
     if (waveOutPrepareHeader(m_waveOut, &buffer.header, sizeof buffer.header) != MMSYSERR_NOERROR
         || waveOutWrite(m_waveOut, &buffer.header, sizeof buffer.header) != MMSYSERR_NOERROR) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         buffer.isQueued = false;
     }
 }
@@ -158,7 +158,7 @@ void Win32AudioMixer::Device::Close()
             waveOutUnprepareHeader(m_waveOut, &buffer.header, sizeof buffer.header);
     }
     if (waveOutClose(m_waveOut) != MMSYSERR_NOERROR)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     m_waveOut = nullptr;
 }
 

@@ -166,7 +166,7 @@ IntRect SObject::StrokedDeviceBounds(
     const IntRect& edgeBounds, const IntRect& shapeBounds, Matrix2D& toDevice, int strokeFlags)
 {
     if (edgeBounds.IsEmpty() != shapeBounds.IsEmpty())
-        PlayerTrace("Assert\n");
+        TraceAssert();
     IntRect device = MatrixTransformRect(toDevice, edgeBounds);
     if (device.IsEmpty() || shapeBounds.IsEmpty())
         return device;

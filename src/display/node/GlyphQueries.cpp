@@ -237,13 +237,13 @@ bool SObject::EnsureTextSelection(int count)
     if (const SelectionRecord* old = props->textSelection) {
         if (old->count == count)
             return true;
-        PlayerTrace("Assert\n");
+        TraceAssert();
         color = old->color;
         FreeTextSelection();
     }
     auto* record = new SelectionRecord(color, count);
     if (!record->flags) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         delete record;
         return false;
     }
@@ -270,7 +270,7 @@ void SObject::FreeTextSelection()
 void SObject::SetTextSelectionColor(int count, uint32_t argb)
 {
     if (!EnsureTextSelection(count)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     props->textSelection->color = argb;
@@ -280,7 +280,7 @@ void SObject::SetTextSelectionColor(int count, uint32_t argb)
 void SObject::SetTextSelected(int count, int from, int to, bool selected)
 {
     if (!EnsureTextSelection(count) || from < 0 || from > to || !IsTextSelectionRangeValid(from, to)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     SelectionRecord& record = *props->textSelection;
@@ -303,7 +303,7 @@ bool SObject::IsTextRangeSelected(int from, int to) const
     if (kind != kKindStaticText || !props->textSelection)
         return false;
     if (from < 0 || !IsTextSelectionRangeValid(from, to)) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     const uint8_t* flags = props->textSelection->flags;

@@ -132,7 +132,7 @@ void SObject::SetScaleOrRotation(int property, double value)
         SetSize(*this, property == ScaleProperty::kWidth, value);
         return;
     default:
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     const Matrix2D before = matrix;
@@ -286,7 +286,7 @@ void SObject::GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices
     DisplayHooks* player = GetPlayer();
     StageCanvas* display = GetDisplay();
     if (Has3DTransform())
-        PlayerTrace("Assert\n");
+        TraceAssert();
     out.Reset(player);
     for (SObject* node = parent; node && node != display->stage; node = node->parent) {
         if (!skipPictureMatrices && node->IsCacheApplied())

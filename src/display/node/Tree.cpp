@@ -38,7 +38,7 @@ SObject::SObject(DisplayHooks* player)
 {
     props = player->GetDefaultProps();
     if (!props)
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 SObject::~SObject()
@@ -73,7 +73,7 @@ void SObject::Release()
     } else {
         if (SObject* partner = props->maskLink) {
             if (partner->props->maskLink != this)
-                PlayerTrace("Assert\n");
+                TraceAssert();
             partner->SetMaskLink(nullptr);
             partner->flags &= ~kIsMask;
             if (partner->displaySurface && !player->IsShuttingDown())

@@ -273,7 +273,7 @@ bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, 
         CharString query;
         query.AppendN(extraQuery, extraLength);
         if (query.Length() != extraLength) // text that holds a zero
-            PlayerTrace("Assert\n");
+            TraceAssert();
         const int rest = whole.Length() - query.Length();
         if (rest < 0 || strcmp(whole.Text() + rest, query.Text()) != 0) {
             whole.AppendChar('?');

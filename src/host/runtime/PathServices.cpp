@@ -246,7 +246,7 @@ bool PathServices::IsPathAllowed(const char16_t* path, bool writing)
     if ((!isPlayers || isSite) && !(documents && IsUnderFolder(form.Text(), documents)))
         return false;
     if (writing && !HasAllowedExtension(form.Text())) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     return true;
@@ -273,7 +273,7 @@ bool PathServices::ReadWholeFile(const char16_t* path, ByteBuffer& out)
     out.Clear();
     const HANDLE file = system->OpenFile(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN);
     if (file == INVALID_HANDLE_VALUE) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     LARGE_INTEGER size;
@@ -285,7 +285,7 @@ bool PathServices::ReadWholeFile(const char16_t* path, ByteBuffer& out)
     }
     CloseHandle(file);
     if (!isWhole) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         out.Clear();
     }
     return isWhole;

@@ -39,7 +39,7 @@ bool GetModulePath(void* module, ZyrelFileString& out)
     char16_t path[MAX_PATH] = {};
     const DWORD length = GetModuleFileNameW(static_cast<HMODULE>(module), path, MAX_PATH);
     if (length == 0 || length >= MAX_PATH) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     out.SetUTF16(path);

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <string_view>
 
 static bool WriteToStandardError(const char* line)
 {
@@ -29,10 +28,6 @@ static bool TraceArguments(const char* format, va_list arguments)
 
 bool PlayerTrace(const char* format, ...)
 {
-#ifdef HOUSE_CHECKED
-    if (std::string_view(format) == "Assert\n") // stands in many places; addr2line tells which
-        return PlayerTrace("Assert at %p\n", static_cast<char*>(__builtin_return_address(0)) - 1);
-#endif
     va_list arguments;
     va_start(arguments, format);
     const bool taken = TraceArguments(format, arguments);

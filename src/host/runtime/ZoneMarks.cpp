@@ -86,7 +86,7 @@ private:
 void Check(HRESULT result)
 {
     if (FAILED(result))
-        PlayerTrace("Assert\n");
+        TraceAssert();
 }
 
 bool MarkAsDownloaded(const ZyrelFileString& path, const ZyrelFileString& source, const ZyrelFileString& referrer)
@@ -125,7 +125,7 @@ bool PlatformFileSystem::IsFromInternet(const ZyrelFileString& path)
     constexpr DWORD kTrustedZone = 2;
     const ThreadComScope com;
     if (!com) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     DWORD zone;

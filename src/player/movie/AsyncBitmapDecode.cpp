@@ -48,7 +48,7 @@ void AsyncBitmapDecode::Complete()
 AsyncBitmapDecode* StartAsyncBitmapDecode(MovieOwnerHooks* loader, VMObject* content, ScriptPlayer* movie)
 {
     if (!content)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     VmHostHooks* host = movie->player->vmHost;
     if (!content || !host || !(movie->contentKind & kContentImages))
         return nullptr;

@@ -132,7 +132,7 @@ int ScriptThread::GetSwfVersion()
 int ScriptThread::GetRootSwfVersion()
 {
     if (!rootMovie) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return GetSwfVersion();
     }
     return rootMovie->GetSwfVersion();

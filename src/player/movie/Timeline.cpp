@@ -35,7 +35,7 @@ int ScriptThread::FramesLoaded() const
 void ScriptThread::SetFlag(int mask, bool on)
 {
     if (mask & ~0xffff) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return;
     }
     flags = uint16_t(on ? flags | mask : flags & ~mask);

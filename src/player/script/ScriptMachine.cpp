@@ -231,7 +231,7 @@ int ScriptMachine::GetScriptStuckTimeout()
         SetScriptStuckTimeout(kDefault);
     const int administrators = m_player.globals->config.scriptStuckTimeout;
     if (m_scriptTimeout < 1000 || (m_scriptTimeout > 60000 && m_scriptTimeout != administrators))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_scriptTimeout;
 }
 

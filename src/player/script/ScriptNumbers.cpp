@@ -58,7 +58,7 @@ CharString NumberToString(double value)
 char* IntegerToString(int value, int radix)
 {
     if (radix < 2 || radix > 36) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return nullptr;
     }
     char text[40];

@@ -33,7 +33,7 @@ void ScriptObject::SetNativeData(uintptr_t data)
     if (GetNativeData() == data && !(m_extension && m_extension->dataIsCollected))
         return;
     if (data > 0xffff && Collector::Of(reinterpret_cast<void*>(data)))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     Extension* extension = EnsureExtension();
     extension->data = data;
     extension->dataIsCollected = 0;

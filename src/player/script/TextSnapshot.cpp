@@ -66,13 +66,13 @@ TextSnapshot* TextSnapshot::Create(CorePlayer* player, SObject* sprite)
 bool TextSnapshot::Init(SObject* sprite)
 {
     if (!HoldsTexts(sprite) || !sprite->scriptThread) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     SObject* top = sprite;
     for (; top->parent; top = top->parent) {
         if (m_pathLength == kMaxLevels) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             return false;
         }
         m_pathDepths[m_pathLength++] = top->depth;
@@ -146,7 +146,7 @@ SObject* TextSnapshot::ResolveSprite()
         for (int i = 0; i < m_pathLength && sprite; i++)
             sprite = sprite->FindChildByDepth(m_pathDepths[i]);
         if (!IsOurs(sprite)) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             return nullptr;
         }
         m_sprite = Collector::GetWeakHandle(sprite);
@@ -165,7 +165,7 @@ SObject* TextSnapshot::ResolveRun(SObject* sprite, const Run& run)
     if (node)
         m_nodes.Set(run.node, Collector::GetWeakHandle(node));
     else
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return node;
 }
 
@@ -368,7 +368,7 @@ bool RunInfo::Add(const StaticGlyphInfo& glyph)
         return glyph.index <= to;
     ScriptObject* object = player->classes.NewObject();
     if (!object) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     const double unit = glyph.height / 1024.0;

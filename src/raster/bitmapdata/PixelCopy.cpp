@@ -31,7 +31,7 @@ PixelTarget::PixelTarget(BitmapImage* from)
     : image(from)
 {
     if (!from->AcquireBits() || from->format != kBitmap32) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         from->ReleaseBits();
         image = nullptr;
     } else {
@@ -78,7 +78,7 @@ bool ClipCopyRects(int width, int height, int secondWidth, int secondHeight, Int
     const int64_t dx = int64_t(secondRect.xmin) - rect.xmin;
     const int64_t dy = int64_t(secondRect.ymin) - rect.ymin;
     if (secondRect.xmax - dx != rect.xmax || secondRect.ymax - dy != rect.ymax) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return false;
     }
     const int64_t xmin = std::max({ int64_t(rect.xmin), int64_t(0), -dx });
@@ -174,7 +174,7 @@ CopyRow ChooseCopyRow(int destination, int source, bool replace)
     static constexpr CopyRow kRows[3][3]
         = { { nullptr, CopyTo24, BlendInto24 }, { nullptr, Copy, Blend }, { nullptr, CopyOpaque, Blend } };
     if (destination < 0 || destination > 2 || source < 1 || source > 2) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return nullptr;
     }
     return replace && destination == kSurfaceArgb32 && source == kSurfaceArgb32 ? Copy : kRows[destination][source];

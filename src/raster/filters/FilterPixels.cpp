@@ -66,7 +66,7 @@ bool IsFilterFormat(const BitmapSurface& surface)
 {
     const bool fits = surface.GetFormat() == kSurfaceRgb32 || surface.GetFormat() == kSurfaceArgb32;
     if (!fits)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return fits;
 }
 

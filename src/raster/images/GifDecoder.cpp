@@ -100,7 +100,7 @@ bool GifDecoder::Decode(BitmapImage& image)
         memset(image.pixels + ptrdiff_t(y) * image.rowBytes, m_background, size_t(m_width));
     const bool done = DecodeCodes(image, area, m_colors.count - 1);
     if (!done)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return done;
 }
 

@@ -266,7 +266,7 @@ bool ShaderByteCodeParser::ParseRecord()
         Skip(-7);
         return ParseDeclaration(opcode);
     }
-    PlayerTrace("Assert\n");
+    TraceAssert();
     return false;
 }
 
@@ -323,7 +323,7 @@ bool ShaderByteCodeParser::ParseKernelMetadata()
             AddKernelMetadata(key, value, nullptr);
         return true;
     }
-    PlayerTrace("Assert\n");
+    TraceAssert();
     return false;
 }
 
@@ -336,7 +336,7 @@ bool ShaderByteCodeParser::ParseParameter()
     const uint32_t reg = SwapBytes16(ReadUInt16());
     const uint32_t mask = ReadUInt8() & 15;
     if (type == kText)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     if (type < kFloat || type > kBool4 || type == kText)
         return false;
     const char* name = ReadCText();

@@ -102,7 +102,7 @@ bool ShaderInterpreter::PrepareInputs()
         const ShaderImage& image = m_images[k];
         ShaderInputState& input = m_inputs[k];
         if (image.kind != ShaderImage::kFloats && image.channels != 4) {
-            PlayerTrace("Assert\n");
+            TraceAssert();
             return false;
         }
         input.xGroupStep = float(m_laneCount) * input.xStep;
@@ -369,7 +369,7 @@ void ShaderInterpreter::Sample(const ShaderOp& op, Lanes lanes)
         for (int i = lanes.start; i < lanes.end; i++)
             ShaderSampleNearest(image, i, x[i] + input.xOffset, y[i] + input.yOffset, op.mask, target);
     } else if (image.kind == ShaderImage::kWords) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
     } else {
         const float offsets[2] = { input.xOffset, input.yOffset };
         x += lanes.start;

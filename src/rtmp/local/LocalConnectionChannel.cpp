@@ -40,7 +40,7 @@ LocalConnectionChannel::LocalConnectionChannel(const char* mutexName, const char
         }
         ReleaseMutex(m_mutex);
     } else {
-        PlayerTrace("Assert\n");
+        TraceAssert();
     }
 }
 
@@ -74,7 +74,7 @@ int LocalConnectionChannel::Unlock()
     if (m_lockCount > 1)
         return --m_lockCount;
     if (m_lockCount == 1 && !ReleaseMutex(m_mutex))
-        PlayerTrace("Assert\n");
+        TraceAssert();
     return m_lockCount = 0;
 }
 

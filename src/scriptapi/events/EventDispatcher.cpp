@@ -284,7 +284,7 @@ bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
 {
     toplevel()->checkNullArgument(event, "event");
     if (event->target) {
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return true;
     }
     if (!host()->canRunScript() || !event->type)

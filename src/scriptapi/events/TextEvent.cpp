@@ -5,7 +5,7 @@
 void TextEventObject::copyNativeData(TextEventObject* other)
 {
     if (!other)
-        PlayerTrace("Assert\n");
+        TraceAssert();
     else
         setNativeData(other->nativeData());
 }

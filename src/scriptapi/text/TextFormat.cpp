@@ -68,7 +68,7 @@ String* TextFormatObject::get_display()
     case TextFormatData::Display::none:
         return host()->name("none");
     default:
-        PlayerTrace("Assert\n");
+        TraceAssert();
         return nullptr;
     }
 }
