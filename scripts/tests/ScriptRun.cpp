@@ -83,7 +83,7 @@ int PlatformMain(int argc, char** argv)
 {
     const bool isInterpreted = argc > 1 && !strcmp(argv[1], "--interpret");
     const int first = isInterpreted ? 2 : 1;
-    if (argc <= first) {
+    if (argc <= first || argv[first][0] == '-') {
         fprintf(stderr, "scriptrun [--interpret] FILE...\n");
         return 2;
     }

@@ -65,7 +65,7 @@ bool WritePng(const char* name, XImage* image)
 
 int main(int argc, char** argv)
 {
-    if (argc < 2) {
+    if (argc < 2 || argv[1][0] == '-') {
         fprintf(stderr, "usage: screenshot FILE.png [SECONDS]\n");
         return 2;
     }
