@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
 #include "raster/BitmapSurface.h"
 
@@ -56,10 +57,12 @@ BitmapSurface* MouseTrailerWindow::Picture() const
 IntPoint MouseTrailerWindow::Place() const
 {
     const MouseTrailer& trailer = m_player.input.trailer;
+    const double scale = m_player.view.screenScale;
     POINT cursor = {};
     if (!trailer.isFixed)
         GetCursorPos(&cursor);
-    return { WrapAdd(int(cursor.x), trailer.place.x), WrapAdd(int(cursor.y), trailer.place.y) };
+    return { WrapAdd(int(cursor.x), RoundToInt(trailer.place.x * scale)),
+        WrapAdd(int(cursor.y), RoundToInt(trailer.place.y * scale)) };
 }
 
 void MouseTrailerWindow::ApplyTransparency()

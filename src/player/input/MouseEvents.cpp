@@ -244,6 +244,8 @@ bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord&
     TouchRecord sent = record;
     sent.stageX = float(onStage.x);
     sent.stageY = float(onStage.y);
+    sent.width /= float(display->PixelSize());
+    sent.height /= float(display->PixelSize());
     bool handled = false;
     const auto send = [&](SObject* node, const char* type, bool bubbles = true, SObject* related = nullptr) {
         bool taken = false;
@@ -280,6 +282,8 @@ bool PlayerInput::DispatchGestureEvent(DisplayContext* display, const GestureRec
     GestureRecord sent = record;
     sent.stageX = onStage.x;
     sent.stageY = onStage.y;
+    sent.offsetX /= float(display->PixelSize());
+    sent.offsetY /= float(display->PixelSize());
     bool handled = false;
     m_player.vmHost->dispatchGestureEvent(target, record.type, { .bubbles = true }, sent, &handled);
     m_player.frames.RenderAfterEvent();
