@@ -13,7 +13,6 @@
 #include "scriptapi/display/Shader.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
-#include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ByteArray.h"
 #include "vmlib/VectorObject.h"

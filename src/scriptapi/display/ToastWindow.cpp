@@ -3,7 +3,6 @@
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
 #include "vm/String.h"
-#include "vmglue/PlayerCodeContext.h"
 
 #include <algorithm>
 

@@ -12,7 +12,6 @@
 #include "scriptapi/media/SampleBytes.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vm/String.h"
-#include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ByteArray.h"
 
 // --- Events
