@@ -9,6 +9,7 @@
 #include "platform/desktop/IconFile.h"
 #include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
+#include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
@@ -285,6 +286,24 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_FALSE(Player().Stage().IsFullScreen());
 }
 
+TEST_F(InputTest, OnlyThePressOfAnotherKeyLeadsBackIntoTheFullScreen)
+{
+    Play("function fill() { Stage['displayState'] = 'fullScreen'; }"
+         "Key.addListener({ onKeyDown: fill, onKeyUp: fill });");
+    const HWND window = m_app->MainWindow();
+    const auto leadsThere = [&](UINT message, WPARAM key) {
+        SendMessageW(window, message, key, 1);
+        Pump();
+        return Player().Stage().IsFullScreen();
+    };
+    EXPECT_TRUE(leadsThere(WM_KEYDOWN, 'F'));
+    SendMessageW(window, WM_COMMAND, kIdLeaveFullScreen, 0);
+    EXPECT_FALSE(leadsThere(WM_KEYUP, 'F'));
+    EXPECT_FALSE(leadsThere(WM_KEYDOWN, VK_ESCAPE));
+    EXPECT_FALSE(leadsThere(WM_KEYUP, VK_ESCAPE));
+    EXPECT_TRUE(leadsThere(WM_KEYDOWN, 'F'));
+}
+
 TEST_F(InputTest, TheMouseIsOnWholePixelsOfAnUnscaledStage)
 {
     MovieMaker movie(7, 700, kHeight, 50);
@@ -337,22 +356,27 @@ TEST_F(InputTest, DialogsKeepTheKeysFromAFullScreen)
 
 TEST_F(InputTest, TrailersLieOverNoOtherProgram)
 {
-    Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);");
-    const auto isShown = [&] {
+    Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);"
+         "Mouse.setTrailerPosition(300, 200, true);");
+    Player().view.screenScale = 2;
+    const auto findTrailer = [&] {
         Pump();
-        bool found = false;
+        HWND found = nullptr;
         EnumWindows(
             [](HWND window, LPARAM found) {
-                const LONG_PTR style = GetWindowLongPtrW(window, GWL_EXSTYLE);
-                *reinterpret_cast<bool*>(found) |= style & WS_EX_TRANSPARENT && IsWindowVisible(window);
+                if (GetWindowLongPtrW(window, GWL_EXSTYLE) & WS_EX_TRANSPARENT && IsWindowVisible(window))
+                    *reinterpret_cast<HWND*>(found) = window;
                 return TRUE;
             },
             LPARAM(&found));
         return found;
     };
-    EXPECT_TRUE(isShown());
+    RECT place = {};
+    EXPECT_TRUE(GetWindowRect(findTrailer(), &place));
+    EXPECT_EQ(place.left, 600);
+    EXPECT_EQ(place.top, 400);
     m_desktop.Activate(nullptr);
-    EXPECT_FALSE(isShown());
+    EXPECT_FALSE(findTrailer());
 }
 
 TEST_F(InputTest, CursorsChangeUnderAMouseThatRests)

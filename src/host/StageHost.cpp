@@ -15,6 +15,7 @@
 #include "player/StageOutput.h"
 #include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
@@ -218,6 +219,10 @@ void StageHost::SetFullScreenByUser(bool on)
 
 void StageHost::SetFullScreen(bool on, bool interactive)
 {
+    // The press of a key may lead back, but not of the one that led out.
+    const KeyEventRecord& key = m_player.input.keyRecord;
+    if (on && key.pressed && key.scriptKeyCode != VK_ESCAPE && IsUserInitiated(m_player, m_player.CurrentContext()))
+        m_hasLeftFullScreen = false;
     if (!on || (!m_hasLeftFullScreen && !m_player.globals->config.fullScreenDisable))
         m_window->SetFullScreen(on, interactive);
 }
