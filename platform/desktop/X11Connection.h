@@ -14,7 +14,6 @@
 #define X11_ATOMS(X)                                                                                                   \
     X(WM_PROTOCOLS)                                                                                                    \
     X(WM_DELETE_WINDOW)                                                                                                \
-    X(WM_STATE)                                                                                                        \
     X(UTF8_STRING)                                                                                                     \
     X(_GTK_FRAME_EXTENTS)                                                                                              \
     X(_MOTIF_WM_HINTS)                                                                                                 \
