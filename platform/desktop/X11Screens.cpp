@@ -94,13 +94,14 @@ static int FindLetterSize(::Display* x)
 {
     constexpr std::string_view kName = "Xft.dpi:";
     constexpr int kUsual = 96, kLeast = 48, kMost = 480;
+    double size = kUsual;
     const char* const resources = XResourceManagerString(x);
     const std::string_view text = resources ? resources : "";
     for (size_t line = 0; line < text.size(); line = std::min(text.find('\n', line), text.size() - 1) + 1) {
         if (text.substr(line).starts_with(kName))
-            return std::clamp(int(atof(resources + line + kName.size())), kLeast, kMost);
+            size = atof(resources + line + kName.size());
     }
-    return kUsual;
+    return size >= kLeast && size <= kMost ? int(size) : kUsual; // no desktop sets others
 }
 
 bool X11Screens::Refresh()

@@ -207,6 +207,33 @@ TEST_F(X11Test, TheLayoutInUseIsKnownFromTheStart)
     XCloseDisplay(user);
 }
 
+TEST_F(X11Test, LettersHaveASizeThatDesktopsSet)
+{
+    const struct {
+        const char* resources;
+        int dotsPerInch;
+    } cases[] = {
+        { "Xft.dpi:\t192\n", 192 },
+        { "Xcursor.size: 48\nXft.dpi: 120.5", 120 },
+        { "Xft.dpi: 0", 96 },
+        { "Xft.dpi: 10000", 96 },
+        { "Xft.dpi: 1e300", 96 },
+        { "Xft.dpi: nan", 96 },
+        { "Xft.dpi:", 96 },
+    };
+    ::Display* const other = XOpenDisplay(nullptr);
+    for (const auto& c : cases) {
+        XChangeProperty(other, DefaultRootWindow(other), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
+            reinterpret_cast<const unsigned char*>(c.resources), int(strlen(c.resources)));
+        XSync(other, False);
+        ReopenDisplayForTest();
+        const HDC screen = GetDC(nullptr);
+        EXPECT_EQ(GetDeviceCaps(screen, LOGPIXELSX), c.dotsPerInch) << c.resources;
+        ReleaseDC(nullptr, screen);
+    }
+    XCloseDisplay(other);
+}
+
 TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
 {
     const HWND window = Show(u"first", { 0, 0, 300, 200 });
