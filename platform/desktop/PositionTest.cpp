@@ -201,7 +201,7 @@ TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwner)
     EXPECT_EQ(update.windows[1].icon, update.windows[0].icon);
 }
 
-TEST_F(PositionTest, BalloonsLieOnTheMonitorOfTheirIcon)
+TEST_F(PositionTest, BalloonsLieBesideTheirIcon)
 {
     m_desktop.SetMonitors({ { sizeof(MONITORINFO), { 0, 0, 1280, 800 }, { 0, 0, 1280, 800 }, MONITORINFOF_PRIMARY },
         { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 } });
@@ -212,7 +212,6 @@ TEST_F(PositionTest, BalloonsLieOnTheMonitorOfTheirIcon)
     data.uTimeout = 60000;
     std::copy_n(u"Icon", 5, data.szTip);
     std::copy_n(u"News", 5, data.szInfoTitle);
-    ASSERT_TRUE(Shell_NotifyIconW(NIM_ADD, &data));
     const auto find = [](std::u16string_view wanted) {
         std::pair search { wanted, HWND() };
         EnumWindows(
@@ -227,14 +226,27 @@ TEST_F(PositionTest, BalloonsLieOnTheMonitorOfTheirIcon)
             LPARAM(&search));
         return search.second;
     };
-    const HWND icon = find(u"Icon"), balloon = find(u"News");
-    ASSERT_TRUE(icon && balloon);
-    MoveWindow(icon, 1290, 10, 24, 24, TRUE); // where a panel has it
-    for (int i = 0; i < 3000 && !IsWindowVisible(balloon); i++) {
-        Sleep(5);
-        m_desktop.Pump();
+    const struct {
+        POINT icon;
+        RECT balloon; // lies in there
+    } cases[] = {
+        { { 1290, 10 }, { 1280, 35, 1600, 200 } }, // in a panel of the second monitor, above which there is no room
+        { { 0, 0 }, { 640, 600, 1280, 800 } },     // in a tray that shows a picture of it, below on the right
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.icon.x);
+        ASSERT_TRUE(Shell_NotifyIconW(NIM_ADD, &data));
+        const HWND icon = find(u"Icon"), balloon = find(u"News");
+        ASSERT_TRUE(icon && balloon);
+        MoveWindow(icon, c.icon.x, c.icon.y, 24, 24, TRUE);
+        for (int i = 0; i < 3000 && !IsWindowVisible(balloon); i++) {
+            Sleep(5);
+            m_desktop.Pump();
+        }
+        const RECT rect = RectOf(balloon);
+        RECT inside;
+        EXPECT_TRUE(IntersectRect(&inside, &rect, &c.balloon) && EqualRect(&inside, &rect))
+            << rect.left << " " << rect.top << " " << rect.right << " " << rect.bottom;
+        EXPECT_TRUE(Shell_NotifyIconW(NIM_DELETE, &data));
     }
-    EXPECT_EQ(RectOf(balloon).left, 1280);
-    EXPECT_GT(RectOf(balloon).top, 34) << "above there is no room";
-    EXPECT_TRUE(Shell_NotifyIconW(NIM_DELETE, &data));
 }

@@ -12,10 +12,11 @@
 
 namespace {
 
+// With usual letters
 constexpr int kIconSize = 24;
-constexpr int kEdge = 8;           // from the edge of the work area, and between icons
-constexpr int kCorner = 168;       // where programs show their toasts
-constexpr int kBalloonWidth = 280; // with usual letters
+constexpr int kEdge = 8;     // from the edge of the work area, and between icons
+constexpr int kCorner = 168; // where programs show their toasts
+constexpr int kBalloonWidth = 280;
 constexpr UINT_PTR kBalloonTimer = 1;
 constexpr UINT kDockingMs = 400; // by then the icon is in its place
 
@@ -67,9 +68,12 @@ RECT FreePlace()
 {
     RECT work;
     SystemParametersInfoW(SPI_GETWORKAREA, 0, &work, 0);
+    const int size = WithLetters(kIconSize);
+    const int edge = WithLetters(kEdge);
+    const int corner = WithLetters(kCorner);
     std::lock_guard hold(Icons().lock);
-    const int right = work.right - kCorner - int(Icons().windows.size()) * (kIconSize + kEdge);
-    return { right - kIconSize, work.bottom - kEdge - kIconSize, right, work.bottom - kEdge };
+    const int right = work.right - corner - int(Icons().windows.size()) * (size + edge);
+    return { right - size, work.bottom - edge - size, right, work.bottom - edge };
 }
 
 void ShowBalloon(HWND icon, const NOTIFYICONDATAW& data)
@@ -112,6 +116,8 @@ void PlaceBalloon(HWND balloon, const TrayBalloonState& state)
     ReleaseDC(balloon, dc);
     RECT icon = {};
     GetWindowRect(state.icon, &icon);
+    if (icon.left == 0 && icon.top == 0) // in the screen's corner, since its tray shows only pictures
+        icon = FreePlace();
     MONITORINFO monitor {};
     monitor.cbSize = sizeof monitor;
     GetMonitorInfoW(MonitorFromWindow(state.icon, MONITOR_DEFAULTTONEAREST), &monitor);
@@ -134,8 +140,11 @@ void PaintIconWindow(HWND window)
     const int size = std::min(area.right, area.bottom);
     const int left = (area.right - size) / 2;
     const int top = (area.bottom - size) / 2;
-    if (state && state->picture)
-        PaintPicture(dc, { left, top, left + size, top + size }, *state->picture);
+    if (state && state->picture) {
+        const IconPicture& picture = *state->picture;
+        PaintPicture(dc, { left, top, left + size, top + size },
+            picture.larger && size > picture.width ? *picture.larger : picture);
+    }
     EndPaint(window, &paint);
 }
 
