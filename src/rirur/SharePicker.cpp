@@ -3,6 +3,7 @@
 #include "rirur/AddInSettings.h"
 #include "rirur/PickerDialog.h"
 #include "rirur/ScreenShareChooser.h"
+#include "rirur/ShareRules.h"
 
 #include "ScreenChanges.h"
 #include "windows.h"
@@ -23,6 +24,16 @@ void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, 
     if (m_thread.IsOpen())
         return;
     m_choice = {};
+    // Where there is only the desktop to choose, and it asks itself what to show, this program has nothing to add.
+    const std::vector<ShareMonitor> monitors = ListMonitors();
+    if (!KnowsAllWindows() && monitors.size() == 1 && guest.empty() && IsModeOffered(options, kShareDesktop)) {
+        ShareSelection desktop { .mode = kShareDesktop, .monitor = monitors[0].handle };
+        m_rules.Guard(desktop, options.secureDesktopSharing);
+        if (desktop.IsWholePicture()) {
+            m_choice = { true, std::move(desktop), options.changeParticipantView };
+            return;
+        }
+    }
     m_thread.Start([=, this, guest = std::move(guest)] {
         m_choice = IsDwmPickerActive() ? ScreenShareChooser(m_rules, options, mode).Run(owner, guest, m_thread)
                                        : PickerDialog(m_rules, options, mode).Run(owner, guest, m_thread);
