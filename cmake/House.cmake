@@ -222,7 +222,8 @@ function(house_link_floors)
     list(APPEND all_scripts ${scripts})
     foreach(library ${libraries})
       get_target_property(folder ${library} SOURCE_DIR)
-      if(all_scripts AND NOT folder MATCHES "/tools/") # the compiler is made of these
+      file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${folder})
+      if(all_scripts AND NOT folder MATCHES "^tools/") # the compiler is made of these
         add_dependencies(${library} ${all_scripts})
       endif()
     endforeach()
