@@ -11,7 +11,7 @@ constexpr int kElementBits = 20;
 // A node that readers hear of, while the stage is worked out.
 struct AccessibleStage::Item {
     SObject* node;
-    AccessibleFacts facts;
+    AccessibleFacts facts;  // places in pixels of the stage, as scripts tell them
     bool isPicture = false; // without a text of its own
     bool isLabel = false;   // may become the name of something else
     bool wantsLabel = false;

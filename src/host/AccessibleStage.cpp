@@ -33,17 +33,19 @@ AccessibleStage::~AccessibleStage()
 
 // ---- Places
 
-RECT AccessibleStage::PlaceOf(SObject* node) const
-{
-    const IntRect rect = node->GetStageBounds();
-    return rect.IsEmpty() ? RECT {} : RECT { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
-}
-
 RECT AccessibleStage::OnScreen(RECT place) const
 {
     POINT corner = {};
     ClientToScreen(m_window, &corner);
     return { place.left + corner.x, place.top + corner.y, place.right + corner.x, place.bottom + corner.y };
+}
+
+RECT AccessibleStage::StageToScreen(const RECT& place) const
+{
+    const Matrix2D& view = m_host.Display().viewMatrix;
+    const auto x = [&](double pixels) { return RoundToInt(pixels * kTwips * MatrixGetA(view) + view.tx); };
+    const auto y = [&](double pixels) { return RoundToInt(pixels * kTwips * MatrixGetD(view) + view.ty); };
+    return OnScreen({ x(place.left), y(place.top), x(place.right), y(place.bottom) });
 }
 
 // ---- Labels
@@ -198,10 +200,10 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
             const bool hasFocus = hasKeyboard && item.node == display.focusNode;
             if (hasFocus)
                 item.facts.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
-            item.facts.place = OnScreen(item.facts.place);
+            item.facts.place = StageToScreen(item.facts.place);
             objects.push_back(std::move(item.facts));
             for (AccessibleFacts& element : item.elements) {
-                element.place = OnScreen(element.place);
+                element.place = StageToScreen(element.place);
                 if (hasFocus && element.id == item.focusedElement)
                     element.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
                 objects.push_back(std::move(element));

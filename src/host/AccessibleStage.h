@@ -43,8 +43,8 @@ private:
     Item* FindNameOf(const Item& component);
     void Label();
     void Sort();
-    RECT PlaceOf(SObject* node) const; // in the client area
-    RECT OnScreen(RECT place) const;
+    RECT OnScreen(RECT place) const; // from the client area
+    RECT StageToScreen(const RECT& place) const;
     SObject* Find(int64_t id) const;
     RichEdit* FindField(int64_t id) const;
 

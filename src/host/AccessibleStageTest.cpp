@@ -1,6 +1,7 @@
 #include "host/AccessibleStage.h"
 #include "config/SettingsManager.h"
 #include "host/HostFixture.h"
+#include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
 #include "host/WinStageWindow.h"
 #include "player/script/ScriptMachine.h"
@@ -57,6 +58,11 @@ protected:
             static_cast<StageHost&>(*Player().mainDisplay->stageHost), m_app->MainWindow());
     }
     ~AccessibleStageTest() override { m_stage.reset(); }
+    void Enlarge(int times)
+    {
+        PlayerEntryGuard::Run(&Player(), [&] { Player().Window()->SetClientSize(300 * times, 200 * times); });
+        Pump();
+    }
 
     std::vector<AccessibleFacts> Objects()
     {
@@ -97,13 +103,14 @@ TEST_F(AccessibleStageTest, FindsWhatMeansSomethingAndNamesIt)
         addChild(line);
         button.addEventListener("click", function (event:MouseEvent):void { removeChild(button); });
     )");
+    Enlarge(3);
     EXPECT_EQ(Heard(), "42 Who=Ann\n42 \n43 Go\n41 A line\n");
     const std::vector<AccessibleFacts> objects = Objects();
     const AccessibleFacts& button = objects[3];
     EXPECT_EQ(button.action, "Press");
-    const POINT corner = OnScreen(100, 100);
+    const POINT corner = OnScreen(300, 300);
     EXPECT_EQ(button.place.left, corner.x);
-    EXPECT_EQ(button.place.bottom, corner.y + 20);
+    EXPECT_EQ(button.place.bottom, corner.y + 60);
 
     EXPECT_TRUE(m_stage->Select(objects[1].id, SELFLAG_TAKEFOCUS));
     EXPECT_TRUE(Objects()[1].state & STATE_SYSTEM_FOCUSED);
@@ -184,10 +191,12 @@ TEST_F(AccessibleStageTest, ComponentsAnswerForThemselves)
         override public function getChildIDArray():Array { return [1, 2, -5, 5000000]; }
         override public function accLocation(childID:uint):* { return new Rectangle(10.7, 5, 20, 10); }
     })");
+    Enlarge(2);
     EXPECT_EQ(Heard(), "33 Tea\n34 Item 1\n34 \n");
     const std::vector<AccessibleFacts> objects = Objects();
     EXPECT_EQ(objects[2].parent, objects[1].id);
-    EXPECT_EQ(objects[2].place.left - objects[1].place.left, 10);
+    EXPECT_EQ(objects[2].place.left - objects[1].place.left, 20);
+    EXPECT_EQ(objects[2].place.right - objects[2].place.left, 40);
     EXPECT_TRUE(objects[2].state & STATE_SYSTEM_SELECTED);
     EXPECT_TRUE(m_stage->Select(objects[3].id, SELFLAG_TAKEFOCUS));
     constexpr unsigned kChosen = STATE_SYSTEM_SELECTED | STATE_SYSTEM_FOCUSED;
@@ -257,9 +266,10 @@ TEST_F(AccessibleStageTest, ComponentsOfOlderContentAnswerToo)
     HostTest::Start(movie);
     m_stage = std::make_unique<AccessibleStage>(
         static_cast<StageHost&>(*Player().mainDisplay->stageHost), m_app->MainWindow());
+    Enlarge(2);
     EXPECT_EQ(Heard(), "33 Items\n34 Item 3\n34 Item 4\n");
     const std::vector<AccessibleFacts> objects = Objects();
-    EXPECT_EQ(objects[3].place.top - objects[1].place.top, 4);
+    EXPECT_EQ(objects[3].place.top - objects[1].place.top, 8);
     EXPECT_TRUE(m_stage->Press(objects[3].id));
     EXPECT_EQ(Heard(), "33 pressed 4\n34 pressed 4\n34 pressed 4\n");
 }

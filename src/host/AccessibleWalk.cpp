@@ -3,6 +3,7 @@
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/AccessibleItem.h"
+#include "host/Rectangles.h"
 #include "host/ScriptedAccess.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -23,7 +24,7 @@ AccessibleStage::Item& AccessibleStage::Add(SObject* node, int role)
     Item& item = m_items->emplace_back(Item { .node = node });
     item.facts.id = node->props->accessibilityId << kElementBits;
     item.facts.role = role;
-    item.facts.place = PlaceOf(node);
+    IntRectToRECT(PlaceOnStage(*node), item.facts.place);
     return item;
 }
 
@@ -47,8 +48,8 @@ AccessibleStage::Content AccessibleStage::Walk(SObject* node, bool labels)
     if (!(node->flags & SObject::kVisible) || !HasStackSpace())
         return kNothing;
     if (node->kind != kKindStage) {
-        RECT seen;
-        const RECT place = PlaceOf(node);
+        RECT seen, place;
+        IntRectToRECT(node->GetStageBounds(), place);
         if (!IntersectRect(&seen, &place, &m_client))
             return kNothing;
     }

@@ -92,7 +92,7 @@ IntRect OldImplementation::Place(uint32_t child)
         return {};
     if (answer.IsClipRef()) {
         const ScriptThread* const clip = answer.GetClipRef()->GetClip();
-        return PlaceOf(clip ? static_cast<const SObject*>(clip->node) : nullptr);
+        return PlaceOf(clip ? static_cast<SObject*>(clip->node) : nullptr);
     }
     int values[4] = {};
     const char* const names[] = { "x", "y", "width", "height" };

@@ -4,6 +4,7 @@
 #include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptValues.h"
@@ -231,10 +232,22 @@ AccessImplementation::AccessImplementation(SObject& node, const char* childList)
 {
 }
 
-IntRect AccessImplementation::PlaceOf(const SObject* other) const
+IntRect PlaceOnStage(SObject& node)
 {
-    IntRect place = other ? const_cast<SObject*>(other)->GetStageBounds() : IntRect();
-    const IntRect own = m_node.GetStageBounds();
+    const IntRect pixels = node.GetStageBounds();
+    if (pixels.IsEmpty())
+        return {};
+    const DisplayContext& display = *DisplayContext::Of(&node);
+    const IntPoint first = display.ToStage({ pixels.xmin, pixels.ymin });
+    const IntPoint last = display.ToStage({ pixels.xmax, pixels.ymax });
+    const auto toPixels = [](int twips) { return RoundToInt(TwipsToPixels(twips)); };
+    return { toPixels(first.x), toPixels(last.x), toPixels(first.y), toPixels(last.y) };
+}
+
+IntRect AccessImplementation::PlaceOf(SObject* other) const
+{
+    IntRect place = other ? PlaceOnStage(*other) : IntRect();
+    const IntRect own = PlaceOnStage(m_node);
     if (!place.IsEmpty() && !own.IsEmpty())
         place.Offset(-own.xmin, -own.ymin);
     return place;
