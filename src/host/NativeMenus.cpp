@@ -1,5 +1,7 @@
 #include "host/NativeMenus.h"
+#include "player/DisplayContext.h"
 #include "player/MenuItems.h"
+#include "player/StageOutput.h"
 #include "player/input/ContextMenu.h"
 
 #include "host/StageHost.h"
@@ -263,7 +265,19 @@ bool MenuObject::Display(StageHostHooks* stage, double x, double y)
 
 // ---- The player's own right-click menu
 
-bool WinPlayer::ShowPopupMenu(DisplayContext*, const PopupMenuItem* items, int count, int x, int y)
+// Where a point of the stage's picture is seen. A part that fills the screen is stretched.
+static IntPoint ShownAt(const DisplayContext& display, IntPoint point)
+{
+    IntRect source, shown, bars[2];
+    if (display.presenter)
+        display.presenter->ComputePresentRects(source, shown, bars);
+    if (source.Width() <= 0 || source.Height() <= 0)
+        return point;
+    return { shown.xmin + point.x * shown.Width() / source.Width(),
+        shown.ymin + point.y * shown.Height() / source.Height() };
+}
+
+bool WinPlayer::ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y)
 {
     const HMENU popup = CreatePopupMenu();
     for (int i = 0; i < count; i++) {
@@ -278,7 +292,8 @@ bool WinPlayer::ShowPopupMenu(DisplayContext*, const PopupMenuItem* items, int c
         InsertMenuItemW(popup, UINT(i), TRUE, &info);
         FixedFree(caption);
     }
-    const int chosen = TrackPopup(*this, popup, x, y);
+    const IntPoint place = ShownAt(*display, { x, y });
+    const int chosen = TrackPopup(*this, popup, place.x, place.y);
     DestroyMenu(popup);
     m_stageHost->Window().UpdateMousePosition();
     if (chosen > 0 && chosen <= count) {
