@@ -6,6 +6,7 @@
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
+#include <cmath>
 
 static constexpr const char* kQualityNames[] = { "LOW", "MEDIUM", "HIGH", "8X8", "16X16" };
 
@@ -29,7 +30,10 @@ void PlayerView::ApplyQuality(int level)
 {
     static constexpr int kScales[] = { 1, 2, 4, 8, 16 };
     quality = level;
+    // Where some pixels of a picture would be wider than others, it looks coarse.
+    const bool isUneven = screenScale != std::floor(screenScale);
     const uint32_t flags = (level >= 1 ? uint32_t(RRasterizer::kSmoothBitmaps) : 0)
+        | (isUneven ? uint32_t(RRasterizer::kSmoothAll) : 0)
         | (m_player.wishes.qualityBest ? uint32_t(RRasterizer::kAverageShrunk) : 0);
     SafeList::Iterator walk;
     walk.Begin(m_player.displays);

@@ -316,8 +316,11 @@ bool RFillStyle::PrepareBitmap()
     const int64_t size = std::abs(int64_t(m.a));
     const bool scaled = size < 65521 || size > 65552 || m.b || m.c;
     const bool shifted = swfVersion >= 8 && ((m.tx | m.ty) & 0xffff);
-    const bool bilinear = image->format != kBitmapFrame && quality & RRasterizer::kSmoothBitmaps
-        && !(data.style & kBitmapUnsmoothed) && (scaled || shifted);
+    // A picture that the movie enlarges itself keeps its edges.
+    const bool isSmooth
+        = !(data.style & kBitmapUnsmoothed) || (quality & RRasterizer::kSmoothAll && Length(m.a, m.c) > 0x8000);
+    const bool bilinear
+        = image->format != kBitmapFrame && quality & RRasterizer::kSmoothBitmaps && isSmooth && (scaled || shifted);
     if (bilinear)
         data.flags |= BitmapFillData::kBilinear;
     if (!centred)

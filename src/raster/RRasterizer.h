@@ -69,6 +69,7 @@ public:
     enum Quality : uint32_t {
         kSmoothBitmaps = 1, // bit 0: where the fill wants it too
         kAverageShrunk = 4, // bit 2: average whole areas of bitmaps that are shown smaller
+        kSmoothAll = 8,     // with the first: also where the fill doesn't want it, up to twice the size
     };
     void SetQualityFlags(uint32_t flags) { m_qualityFlags = flags; }
     uint32_t GetQualityFlags() const { return m_qualityFlags; }

@@ -280,7 +280,8 @@ static void DrawTrees(const DrawnTrees& trees, BitmapSurface* surface, const Dra
     const int scale = GetAntialiasScale(display, player);
     const OwnRasterizer own(player);
     RRasterizer& rasterizer = own.Get();
-    rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
+    // The size of the screen's pixels says nothing here.
+    rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags() & ~RRasterizer::kSmoothAll);
     rasterizer.Attach(surface, &clip, scale);
     rasterizer.ResetPaint();
     rasterizer.SetKeepTarget(true);

@@ -144,6 +144,7 @@ TEST_F(BitmapSpansTest, ChoosesSamplesByVersionAndQuality)
     EXPECT_EQ(paint(0, true), 0xff000000);
     EXPECT_EQ(paint(RRasterizer::kSmoothBitmaps, false), 0xff000000);
     EXPECT_NEAR(paint(RRasterizer::kSmoothBitmaps, true) & 0xff, 0x7f, 2);
+    EXPECT_NEAR(paint(RRasterizer::kSmoothBitmaps | RRasterizer::kSmoothAll, false) & 0xff, 0x7f, 2);
     EXPECT_NEAR(paint(RRasterizer::kSmoothBitmaps | RRasterizer::kAverageShrunk, true) & 0xff, 0x7f, 2);
     EXPECT_EQ(image.useCount, 0);
 }
