@@ -154,7 +154,8 @@ void SyllableAnalysis::ReadSigns()
         SplitVowel(i);
         const uint8_t value = ClassAt(i);
         m_buffer[i].shaperValue = value;
-        if ((value & kIndicPlaceMask) == kIndicVowelAbove && m_shifter >= 0)
+        const int place = value & kIndicPlaceMask;
+        if ((place == kIndicVowelAbove || place == kIndicSignAbove) && m_shifter >= 0)
             m_buffer[m_shifter].shaperValue = kIndicNuktaBelow;
         m_buffer[i + 1].ligatureLevel = TakeJoiner(i + 1);
     }
