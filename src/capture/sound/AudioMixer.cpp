@@ -29,6 +29,7 @@ AudioMixer::~AudioMixer()
     for (uint8_t* scratch : m_scratch)
         FixedFree(scratch);
     FixedFree(m_sum);
+    FixedFree(m_recorded);
 }
 
 // With the first buffer: a silent program needs no room.
@@ -39,6 +40,7 @@ void AudioMixer::MakeRoom()
     for (uint8_t*& scratch : m_scratch)
         scratch = static_cast<uint8_t*>(FixedNewArray(size_t(m_samplesPerBuffer), kMaxFrameBytes, kZeroFill));
     m_sum = static_cast<int32_t*>(FixedNewArray(size_t(m_samplesPerBuffer) * 2, sizeof(int32_t)));
+    m_recorded = static_cast<uint8_t*>(FixedNewArray(size_t(m_samplesPerBuffer) * kMaxBuffers, kMaxFrameBytes));
 }
 
 // ---- Starting

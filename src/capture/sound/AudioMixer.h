@@ -76,9 +76,14 @@ protected:
     // ---- For the playback thread, under the sound lock
 
     void MixInto(const MixBuffer& buffer);
-    void BufferDone(int index, uint32_t timeMs);                   // it has been played
-    bool MayRecord(int index) const { return m_mayRecord[index]; } // whether the opened movie may access all in it
-    bool IsShortOfData() const;                                    // a sound that a script feeds is late
+    void BufferDone(int index, uint32_t timeMs); // it has been played
+    // Of the sounds in it, those that the opened movie may access.
+    MixBuffer RecordedPart(int index) const
+    {
+        const int size = m_samplesPerBuffer * FrameBytes();
+        return { m_recorded + ptrdiff_t(index) * size, size, index };
+    }
+    bool IsShortOfData() const; // a sound that a script feeds is late
     // After ten seconds of silence: the device is closed from now on.
     bool CloseWhenIdle();
 
@@ -106,7 +111,7 @@ private:
     int m_silentBuffers = 0;       // in a row
     uint8_t* m_scratch[2] = {};    // one channel's block
     int32_t* m_sum = nullptr;      // of all
-    bool m_mayRecord[kMaxBuffers] = {};
+    uint8_t* m_recorded = nullptr; // see RecordedPart
     bool m_wantsSpectrum = false;
     Spectrum m_spectrum = {};
 };

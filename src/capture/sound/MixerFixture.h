@@ -27,7 +27,8 @@ public:
             const int index = m_next++ % m_bufferCount;
             BufferDone(index, uint32_t(TestPlayer::clockMs));
             MixInto({ reinterpret_cast<uint8_t*>(buffer.data()), int(buffer.size()) * 2, index });
-            mayRecord = MayRecord(index);
+            const auto* const samples = reinterpret_cast<const int16_t*>(RecordedPart(index).data);
+            recorded.assign(samples, samples + buffer.size());
             out.insert(out.end(), buffer.begin(), buffer.end());
             TestPlayer::clockMs += SamplesPerBuffer() / 44.1;
         }
@@ -40,7 +41,7 @@ public:
     }
 
     int opened = 0;
-    bool mayRecord = false; // the last buffer
+    std::vector<int16_t> recorded; // of the last buffer
 
 protected:
     bool OpenDevice(uint32_t) override

@@ -324,15 +324,19 @@ void AudioMixer::MixInto(const MixBuffer& buffer)
     bool isAudible = false;
     Spectrum& spectrum = m_spectrum;
     spectrum.ownerCount = 0;
-    m_mayRecord[buffer.index] = true;
-    for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
-        isAudible |= channel->startPending || !(channel->stream && channel->m_starvedReported);
-        if (channel->startPending || channel->stopped)
-            continue;
-        ChannelPass(*this, *channel, buffer.index).Run();
-        m_mayRecord[buffer.index] &= channel->m_mayRecord;
-        if (spectrum.ownerCount < kMaxChannels)
-            spectrum.owners[spectrum.ownerCount++] = channel->links.context;
+    for (const bool isRecorded : { true, false }) {
+        for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
+            if (channel->m_mayRecord != isRecorded)
+                continue;
+            isAudible |= channel->startPending || !(channel->stream && channel->m_starvedReported);
+            if (channel->startPending || channel->stopped)
+                continue;
+            ChannelPass(*this, *channel, buffer.index).Run();
+            if (spectrum.ownerCount < kMaxChannels)
+                spectrum.owners[spectrum.ownerCount++] = channel->links.context;
+        }
+        if (isRecorded)
+            StoreSum(RecordedPart(buffer.index).data, m_sum, values, device.is16Bit);
     }
     m_silentBuffers = isAudible ? 0 : m_silentBuffers + 1;
     StoreSum(buffer.data, m_sum, values, device.is16Bit);

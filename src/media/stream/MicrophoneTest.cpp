@@ -213,9 +213,9 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
         isFile ? Publisher().BeginWriting() : Publisher().BeginSending(5000);
         const bool isTaken = LiveUntil(
             [&] {
-                const std::vector<int16_t> played = mixer.Mix(1);
-                if (mixer.mayRecord)
-                    player.globals.microphones->stage.Write(this, played.data(), int(played.size() / 2), 2, 44100);
+                mixer.Mix(1);
+                player.globals.microphones->stage.Write(
+                    this, mixer.recorded.data(), int(mixer.recorded.size() / 2), 2, 44100);
                 return Publisher().NextOutgoing() || Publisher().Buffer().Span() > 0;
             },
             kPatience);
@@ -228,9 +228,10 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
     SecurityContext* const guest = player->securityContexts->GetContextForUrl("http://stranger/movie.swf", 8);
     for (SecurityContext* const reader : { guest, static_cast<SecurityContext*>(nullptr) }) { // null: of a live stream
         const EnterSecurityContext scope(player.player, guest);
+        EXPECT_EQ(mixer.Mix(1), mixer.recorded);
         play(foreign, reader);
-        mixer.Mix(1);
-        EXPECT_FALSE(mixer.mayRecord);
+        EXPECT_NE(mixer.Mix(1), mixer.recorded);
+        EXPECT_TRUE(std::ranges::any_of(mixer.recorded, [](int16_t sample) { return sample != 0; }));
         mixer.StopChannelsOfSource(&foreign.record);
     }
     for (const bool isFile : { false, true })
