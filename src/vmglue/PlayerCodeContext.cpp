@@ -17,6 +17,7 @@ PlayerCodeContext* PlayerCodeContext::create(
 
 PlayerCodeContext::PlayerCodeContext(ScriptThread* movie, ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches)
     : CodeContext(domainEnv, switches)
+    , m_movieHandle(Collector::GetWeakHandle(movie))
 {
     m_movie = movie;
     if (movie && movie->rootMovie)
@@ -26,6 +27,7 @@ PlayerCodeContext::PlayerCodeContext(ScriptThread* movie, ScriptDomainEnv* domai
 bool PlayerCodeContext::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_movie);
+    collector->TraceObject(m_movieHandle);
     collector->TraceObject(m_security);
     return CodeContext::gcTrace(collector, cursor);
 }

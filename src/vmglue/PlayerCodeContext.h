@@ -17,11 +17,13 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     ScriptThread* movie() const { return m_movie; }
+    WeakHandle* movieHandle() const { return m_movieHandle; }
     SecurityContext* security() const { return m_security; }
 
 private:
     PlayerCodeContext(ScriptThread* movie, ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches);
 
     TracedPointer<ScriptThread> m_movie;
+    TracedRef<WeakHandle> m_movieHandle;
     TracedPointer<SecurityContext> m_security;
 };
