@@ -24,12 +24,10 @@ void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, 
     if (m_thread.IsOpen())
         return;
     m_choice = {};
-    // Where there is only the desktop to choose, and it asks itself what to show, this program has nothing to add.
-    const std::vector<ShareMonitor> monitors = ListMonitors();
-    if (!KnowsAllWindows() && monitors.size() == 1 && guest.empty() && IsModeOffered(options, kShareDesktop)) {
-        ShareSelection desktop { .mode = kShareDesktop, .monitor = monitors[0].handle };
+    if (!KnowsAllWindows() && guest.empty() && IsModeOffered(options, kShareDesktop)) {
+        ShareSelection desktop { .mode = kShareDesktop, .monitor = MonitorFromWindow(owner, MONITOR_DEFAULTTOPRIMARY) };
         m_rules.Guard(desktop, options.secureDesktopSharing);
-        if (desktop.IsWholePicture()) {
+        if (desktop.IsWholePicture()) { // the desktop itself asks what to show
             m_choice = { true, std::move(desktop), options.changeParticipantView };
             return;
         }

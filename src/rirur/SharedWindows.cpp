@@ -278,6 +278,8 @@ bool SharedWindows::IsSeen(const Entry& entry, const ShareSelection& selection)
 {
     if (HasMode(selection, kShareWindows, kShareApplications))
         return entry.isShared;
+    if (selection.IsWholePicture() && !KnowsAllWindows()) // which may be of any monitor
+        return true;
     return (entry.isShared || selection.IsWholePicture())
         && SizeOf(Intersect(entry.rect, CaptureRectOf(selection))) > 0;
 }
