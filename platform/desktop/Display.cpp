@@ -154,7 +154,14 @@ std::shared_ptr<const IconPicture> IconOf(Desktop& desktop, const DesktopWindow&
     if (const auto picture = PictureOf(window.windowClass->smallIcon))
         return picture;
     const DesktopWindow* const owner = desktop.Known(window.owner); // whose dialog it is
-    return owner ? IconOf(desktop, *owner) : nullptr;
+    if (owner)
+        return IconOf(desktop, *owner);
+    // Else that of the program.
+    for (const auto& each : desktop.classes) {
+        if (const auto picture = PictureOf(each->icon))
+            return picture;
+    }
+    return nullptr;
 }
 
 void StartDisplay()

@@ -1,5 +1,6 @@
 #include "platform/desktop/IconFile.h"
 
+#include "LetterSize.h"
 #include "winuser.h"
 
 #include <algorithm>
@@ -121,16 +122,17 @@ std::shared_ptr<const IconPicture> ReadIconFile(const BYTE* data, size_t size, i
 
 std::shared_ptr<const IconPicture> SystemIcon(WORD number)
 {
-    constexpr int kSize = 32;
+    constexpr int kField = 32;
+    const int size = WithLetters(kField);
     const auto sign = std::ranges::find(kSigns, number, &Sign::number);
     if (sign == std::end(kSigns))
         return nullptr;
     auto picture = std::make_shared<IconPicture>();
-    picture->width = picture->height = kSize;
-    for (int i = 0; i < kSize * kSize; i++) {
-        const POINT point = { i % kSize, i / kSize };
-        const int x = 2 * int(point.x) - kSize + 1; // from the middle, in half pixels
-        const int y = 2 * int(point.y) - kSize + 1;
+    picture->width = picture->height = size;
+    for (int i = 0; i < size * size; i++) {
+        const POINT point = { i % size * kField / size, i / size * kField / size };
+        const int x = (2 * (i % size) + 1) * kField / size - kField; // from the middle, in halves
+        const int y = (2 * (i / size) + 1) * kField / size - kField;
         const bool isInside = x * x + y * y <= 30 * 30;
         const bool isOnCross = sign->isCross && std::max(std::abs(x), std::abs(y)) <= 14
             && std::min(std::abs(x - y), std::abs(x + y)) <= 4;

@@ -11,9 +11,8 @@
 
 namespace {
 
-constexpr int kIconSize = 32;
-
 // With usual letters:
+constexpr int kIconSize = 32;
 constexpr int kMargin = 12;
 constexpr int kButtonWidth = 84;
 constexpr int kButtonHeight = 26;
@@ -88,7 +87,8 @@ void LayOut(HWND dialog, const Question& question)
     const std::span<const Button> buttons = ButtonsOf(question.type);
     const int buttonsWidth = int(buttons.size()) * (buttonWidth + margin) - margin;
     const LPCWSTR icon = IconOf(question.type);
-    const int left = margin + (icon ? kIconSize + margin : 0);
+    const int iconSize = WithLetters(kIconSize);
+    const int left = margin + (icon ? iconSize + margin : 0);
     const RECT room = RoomOf(dialog);
     const int right = std::min<int>(left + WithLetters(kMaxTextWidth), int(room.right - room.left) - margin);
     RECT text = { left, margin, right, margin };
@@ -99,12 +99,12 @@ void LayOut(HWND dialog, const Question& question)
     text.bottom = std::min<LONG>(text.bottom, room.bottom - room.top - buttonHeight - 2 * margin);
 
     const int width = std::max<int>(text.right, margin + buttonsWidth) + margin;
-    const int buttonTop = std::max<int>(text.bottom, icon ? margin + kIconSize : 0) + margin;
+    const int buttonTop = std::max<int>(text.bottom, icon ? margin + iconSize : 0) + margin;
     SetWindowPos(
         dialog, nullptr, 0, 0, width, buttonTop + buttonHeight + margin, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     if (icon) {
         const HWND place = AddControl(
-            dialog, u"Static", nullptr, SS_ICON, { margin, margin, margin + kIconSize, margin + kIconSize }, 0);
+            dialog, u"Static", nullptr, SS_ICON, { margin, margin, margin + iconSize, margin + iconSize }, 0);
         SendMessageW(place, STM_SETICON, reinterpret_cast<WPARAM>(LoadIconW(nullptr, icon)), 0);
     }
     AddControl(dialog, u"Static", question.text, SS_NOPREFIX, text, 0xffff);

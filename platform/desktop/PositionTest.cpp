@@ -184,7 +184,7 @@ TEST_F(PositionTest, WindowsComeBackFromMonitorsThatAreGone)
     EXPECT_EQ(TextOf(RectOf(here)), "-50 100 350 300") << "the person's own place";
 }
 
-TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwner)
+TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwnerOrOfTheProgram)
 {
     WNDCLASSEXW marked {};
     marked.cbSize = sizeof marked;
@@ -195,10 +195,12 @@ TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwner)
     const HWND owner = CreateWindowExW(
         0, u"Marked", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, nullptr, nullptr, nullptr, nullptr);
     MakeShown(u"d", WS_POPUP | WS_CAPTION, owner);
+    MakeShown(u"n", WS_POPUP | WS_CAPTION);
     const DisplayUpdate update = TakeDisplayUpdate();
-    ASSERT_EQ(update.windows.size(), 2u);
+    ASSERT_EQ(update.windows.size(), 3u);
     EXPECT_TRUE(update.windows[0].icon);
     EXPECT_EQ(update.windows[1].icon, update.windows[0].icon);
+    EXPECT_TRUE(update.windows[2].icon);
 }
 
 TEST_F(PositionTest, BalloonsLieBesideTheirIcon)
