@@ -77,7 +77,9 @@ TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
     Command(kIdOpen);
     Pump(100);
     EXPECT_EQ(Corner(), 0xff0000u);
+    m_desktop.WhenIdle([&] { m_desktop.Key('B', { VK_MENU }); }); // "Browse..."
     TypeLine(blue);
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
     Command(kIdOpen);
     Pump(100);
     EXPECT_EQ(Corner(), 0x0000ffu);

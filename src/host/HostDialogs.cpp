@@ -136,6 +136,7 @@ private:
     {
         if (!chosen)
             return false;
+        std::ranges::replace(m_path, u'\\', u'/'); // as the user knows it
         ZyrelFileString text;
         text.SetUTF16(m_path);
         path = text.GetUTF8();
@@ -177,8 +178,10 @@ static INT_PTR CALLBACK OpenProcedure(HWND dialog, UINT message, WPARAM wParam, 
         return TRUE;
     case kBrowse: {
         CharString path;
-        if (FileChoice(dialog, kMovieFilter, u"swf", OFN_FILEMUSTEXIST | OFN_HIDEREADONLY).Open(path))
+        if (FileChoice(dialog, kMovieFilter, u"swf", OFN_FILEMUSTEXIST | OFN_HIDEREADONLY).Open(path)) {
             SetDialogText(dialog, kLocation, path.Text());
+            SetFocus(GetDlgItem(dialog, kLocation)); // so Enter opens it
+        }
         UpdateOk(dialog);
         return TRUE;
     }
