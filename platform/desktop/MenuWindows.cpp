@@ -484,6 +484,12 @@ LRESULT CALLBACK MenuProcedure(HWND window, UINT message, WPARAM wParam, LPARAM 
         TakeMouse(window, message, point);
         return 0;
     }
+    case WM_ACTIVATEAPP: { // on Wayland clicks on other programs don't come here
+        const MenuState* const state = StateOf<MenuState>(window);
+        if (!wParam && state && IsWindowVisible(state->owner)) // that of a tray icon opens beside other programs
+            End(window, {});
+        return 0;
+    }
     default:
         return ControlDefault(window, message, wParam, lParam);
     }
