@@ -39,6 +39,13 @@ bool EventDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
     return PlayerScriptObject::gcTrace(collector, cursor);
 }
 
+ScriptThread* EventDispatcherObject::ownerMovie() const
+{
+    ScriptThread* const user
+        = m_owner && m_owner->HasFlag(ScriptThread::kEnded) ? toplevel()->getAskingMovie() : nullptr;
+    return user ? user : m_owner;
+}
+
 void EventDispatcherObject::letGo()
 {
     PlayerScriptObject::letGo();

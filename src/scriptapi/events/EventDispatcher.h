@@ -25,7 +25,8 @@ public:
 
     SecurityContext* getCreatorSecurityContext() const; // null when no script made it
     PlayerCodeContext* creatorContext() const { return m_creatorContext; }
-    ScriptThread* ownerMovie() const { return m_owner; } // the movie that asked for it, whichever movie wrote its class
+    // The movie that asked for it, whichever movie wrote its class. Once that has ended: the one whose code uses it.
+    ScriptThread* ownerMovie() const;
     WeakHandle* asker() const override { return m_asker; }
 
     // --- Natives
