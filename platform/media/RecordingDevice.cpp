@@ -3,27 +3,8 @@
 
 #include <alsa/asoundlib.h>
 #include <cstdlib>
-#include <cstring>
 
 static constexpr char kDefault[] = "default";
-
-static std::string NameOfDefault()
-{
-    std::string name = "Default";
-    void** hints = nullptr;
-    if (snd_device_name_hint(-1, "pcm", &hints) < 0)
-        return name;
-    for (void** hint = hints; *hint; hint++) {
-        char* const device = snd_device_name_get_hint(*hint, "NAME");
-        char* const text = snd_device_name_get_hint(*hint, "DESC");
-        if (device && text && strcmp(device, kDefault) == 0)
-            name.assign(text, strcspn(text, "\n"));
-        free(device);
-        free(text);
-    }
-    snd_device_name_free_hint(hints);
-    return name;
-}
 
 static void ListCard(int card, std::vector<RecordingDevice::Entry>& out)
 {
@@ -55,7 +36,7 @@ std::vector<RecordingDevice::Entry> RecordingDevice::List()
     if (error >= 0)
         snd_pcm_close(device);
     if (error >= 0 || error == -EBUSY)
-        all.push_back({ kDefault, NameOfDefault() });
+        all.push_back({ kDefault, "Default" });
     int card = -1;
     while (snd_card_next(&card) == 0 && card >= 0)
         ListCard(card, all);

@@ -56,7 +56,7 @@ TEST(WaveIn, RecordsBlocksInTimeAndWhole)
     ASSERT_GE(waveInGetNumDevs(), 1u);
     WAVEINCAPSW capabilities;
     ASSERT_EQ(waveInGetDevCapsW(0, &capabilities, sizeof capabilities), MMSYSERR_NOERROR);
-    EXPECT_EQ(std::u16string(capabilities.szPname), u"Test microphone");
+    EXPECT_EQ(std::u16string(capabilities.szPname), u"Default");
     EXPECT_EQ(waveInGetDevCapsW(99, &capabilities, sizeof capabilities), MMSYSERR_BADDEVICEID);
 
     Recorder recorder;

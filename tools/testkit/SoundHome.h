@@ -25,8 +25,7 @@ public:
             << "pcm.recorder { type file slave.pcm nowhere file /dev/null format raw infile \"" << m_folder
             << "/in.raw\" }\n"
             << "pcm.player { type file slave.pcm nowhere format raw file \"" << m_folder << "/out.raw\" }\n"
-            << "pcm.!default { type asym capture.pcm recorder playback.pcm player\n"
-            << "    hint { show on description \"Test microphone\" } }\n";
+            << "pcm.!default { type asym capture.pcm recorder playback.pcm player }\n";
         if (const char* home = getenv("HOME"))
             m_before = home;
         setenv("HOME", m_folder.c_str(), 1);

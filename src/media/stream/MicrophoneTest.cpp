@@ -56,7 +56,7 @@ TEST_F(Microphones, SendWhatTheyHear)
     Start(std::string(kPublish)
         + "trace(m.name + m.index + ' ' + m.rate + ' ' + m.muted + ' ' + Microphone.names);"
           "trace(Microphone.get() == m); trace(Microphone.get(99));");
-    EXPECT_EQ(player.TakeTraces(), "Test microphone0 16 false Test microphone\ntrue\nnull\n");
+    EXPECT_EQ(player.TakeTraces(), "Default0 16 false Default\ntrue\nnull\n");
     Publisher().BeginWriting();
     AudioDecoderAdapter decoder(player.player);
     uint32_t time = 0;

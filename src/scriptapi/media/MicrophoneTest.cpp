@@ -48,7 +48,7 @@ TEST(Microphone, ReadsAndSetsItsDevice)
         trace(none.name, none.codec, none.gain, none.rate, none.muted);
         Microphone.getMicrophone().addEventListener("status", function(e:StatusEvent):void { trace(e.code, e.level); });
     )"),
-        "Test microphone true null\nTest microphone 0 true -1 nellymoser 8 50 null\n11 2\nspeex 16 8 10 0 false\n"
+        "Default true null\nDefault 0 true -1 nellymoser 8 50 null\n11 2\nspeex 16 8 10 0 false\n"
         "The codec string was unknown. 0\n2007\nspeex 100 100 0 true\n0.5\n2007\nnull null 0 0 false\n");
     player->settings->devices->RecheckAccess();
     EXPECT_EQ(player.TakeOutput(), "Microphone.Muted status\n");
