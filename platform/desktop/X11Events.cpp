@@ -136,6 +136,7 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
         [[fallthrough]];
     case ButtonRelease:
         TellFocus();
+        TellPlacements(); // some trays move an icon's window below the mouse, and then send it the click
         TakeButton(event.xbutton);
         break;
     case MotionNotify: {

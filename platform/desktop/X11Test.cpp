@@ -333,6 +333,27 @@ TEST_F(X11Test, TheClockOfAProgramThatSendsKeysDoesNotCount)
     EXPECT_LT(GetTickCount() - DWORD(GetMessageTime()), 100000u);
 }
 
+// As trays do that show only the picture of an icon.
+TEST_F(X11Test, AClickIsForAWindowThatWasMovedBelowTheMouse)
+{
+    const HWND window = Show(u"first", { 100, 100, 300, 300 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 110) == 0xff0000 && GetActiveWindow() == window; }));
+    PumpUntil([] { return false; }, 1100); // until no window manager could still place it
+    ::Display* const tray = XOpenDisplay(nullptr);
+    XEvent event {};
+    int revertTo;
+    XGetInputFocus(tray, &event.xbutton.window, &revertTo);
+    XMoveWindow(tray, event.xbutton.window, 600, 400);
+    event.type = ButtonPress;
+    event.xbutton.root = DefaultRootWindow(tray);
+    event.xbutton.button = Button1;
+    event.xbutton.x_root = 610;
+    event.xbutton.y_root = 410;
+    XSendEvent(tray, event.xbutton.window, False, ButtonPressMask, &event);
+    XCloseDisplay(tray);
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_LBUTTONDOWN); }, 5000));
+}
+
 // Some window managers tell a dialog's place as if its caption were there twice.
 TEST_F(X11Test, AWindowIsWhereTheServerHasIt)
 {
