@@ -85,25 +85,26 @@ DWORD X11Others::ProcessOf(Window id)
     return process > 0 ? DWORD(process) : 0;
 }
 
+std::vector<long> X11Others::EdgesOf(Window id, Atom property) const
+{
+    constexpr long kWidest = 500;
+    std::vector<long> edges = m_connection.GetNumbers(id, property);
+    edges.resize(4);
+    for (long& edge : edges)
+        edge = std::clamp(edge, 0l, kWidest);
+    return edges;
+}
+
 void X11Others::ReadPlace(Window id, OtherWindow& window)
 {
-    constexpr long kWidestEdge = 500;
     XWindowAttributes own {}, frame {};
     Window child;
     int x = 0, y = 0;
     if (!XGetWindowAttributes(m_connection.x, id, &own) || !XGetWindowAttributes(m_connection.x, window.frame, &frame)
         || !XTranslateCoordinates(m_connection.x, id, m_connection.root, 0, 0, &x, &y, &child))
         return; // it has just gone
-    // Left, right, top, bottom
-    const auto edges = [&](Atom property) {
-        std::vector<long> values = m_connection.GetNumbers(id, property);
-        values.resize(4);
-        for (long& value : values)
-            value = std::clamp(value, 0l, kWidestEdge);
-        return values;
-    };
-    const std::vector<long> around = edges(m_connection.atoms._NET_FRAME_EXTENTS);
-    const std::vector<long> shadow = edges(m_connection.atoms._GTK_FRAME_EXTENTS);
+    const std::vector<long> around = EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS);
+    const std::vector<long> shadow = EdgesOf(id, m_connection.atoms._GTK_FRAME_EXTENTS);
     const RECT whole = { frame.x, frame.y, frame.x + frame.width + 2 * frame.border_width,
         frame.y + frame.height + 2 * frame.border_width };
     window.rect = Intersection(whole,
@@ -214,10 +215,16 @@ void X11Others::TellChanges()
         const Window id = client == clients.end() ? child : client->second;
         if (const HWND own = m_own(id)) {
             XWindowAttributes frame {};
-            if (child != id)
-                XGetWindowAttributes(m_connection.x, child, &frame);
+            int above = 0;
+            if (child != id && XGetWindowAttributes(m_connection.x, child, &frame)) {
+                int left, top = 0;
+                Window inner;
+                XTranslateCoordinates(m_connection.x, id, child, 0, 0, &left, &top, &inner);
+                above = std::max(0, int(EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS)[2]) - top);
+            }
+            // Some desktops draw the caption above the frame.
             windows.push_back(
-                { .own = own, .rect = { frame.x, frame.y, frame.x + frame.width, frame.y + frame.height } });
+                { .own = own, .rect = { frame.x, frame.y - above, frame.x + frame.width, frame.y + frame.height } });
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;

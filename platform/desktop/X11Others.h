@@ -26,6 +26,7 @@ private:
     Window FrameOf(Window id);
     Watched& Watch(Window id, bool isPopup);
     void Read(Window id, OtherWindow& window);
+    std::vector<long> EdgesOf(Window id, Atom property) const; // left, right, top, bottom
     void ReadPlace(Window id, OtherWindow& window);
     DWORD ProcessOf(Window id);
     std::string ReadText(Window id, Atom property);

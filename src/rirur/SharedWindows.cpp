@@ -259,17 +259,17 @@ bool SharedWindows::MayClickAt(POINT point)
     });
     if (isAsking && !KnowsAllWindows())
         return false;
+    const auto isOwn
+        = [&](const auto& window) { return window != seen.rend() && window->processId == GetCurrentProcessId(); };
+    const auto top = topAt(point);
+    // By the caption of one of this program's windows a participant could close it. Some desktops draw it themselves.
+    if (isOwn(top) && !PtInRect(&top->rect, point))
+        return false;
     if (selection.IsWholePicture()) {
-        const auto isOwnAt = [&](POINT place) {
-            const auto top = topAt(place);
-            return top != seen.rend() && top->processId == GetCurrentProcessId();
-        };
         POINT real;
         const bool isPlaceKnown = KnowsAllWindows() || ListMonitors().size() == 1; // else the mouse alone tells it
-        return PtInRect(&area, point) && (IsMouseAt(point, real) ? !isOwnAt(real) : isPlaceKnown && !isOwnAt(point));
+        return PtInRect(&area, point) && (IsMouseAt(point, real) ? !isOwn(topAt(real)) : isPlaceKnown && !isOwn(top));
     }
-    // By the caption of one of this program's windows a participant could close it.
-    const auto top = topAt(point);
     return top != seen.rend() && PtInRect(&top->rect, point) && TakesHands(seen, *top);
 }
 
