@@ -73,6 +73,8 @@ void CameraInstance::EndShare()
 
 void CameraInstance::TellShare(const ScreenShareFacts& facts)
 {
+    if (facts.state == ScreenShareFacts::kOff)
+        m_share.width = m_share.height = 0; // the next one tells its own
     if (facts.state == ScreenShareFacts::kSharing && facts.width > 0 && facts.height > 0
         && (facts.width != m_share.width || facts.height != m_share.height)) {
         m_share.width = facts.width;
