@@ -39,7 +39,7 @@ bool EventDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
     return PlayerScriptObject::gcTrace(collector, cursor);
 }
 
-ScriptThread* EventDispatcherObject::ownerMovie() const
+ScriptThread* EventDispatcherObject::userMovie() const
 {
     ScriptThread* const user
         = m_owner && m_owner->HasFlag(ScriptThread::kEnded) ? toplevel()->getAskingMovie() : nullptr;

@@ -25,8 +25,9 @@ public:
 
     SecurityContext* getCreatorSecurityContext() const; // null when no script made it
     PlayerCodeContext* creatorContext() const { return m_creatorContext; }
-    // The movie that asked for it, whichever movie wrote its class. Once that has ended: the one whose code uses it.
-    ScriptThread* ownerMovie() const;
+    ScriptThread* ownerMovie() const { return m_owner; } // the movie that asked for it, whichever movie wrote its class
+    // For which it begins something: the same, or once that has ended, the one whose code uses it.
+    ScriptThread* userMovie() const;
     WeakHandle* asker() const override { return m_asker; }
 
     // --- Natives

@@ -16,7 +16,7 @@
 class TimerObject::Running final : public ScriptTimer {
 public:
     Running(TimerObject* object, double intervalMs, FunctionObject* closure, PlayerCodeContext* context)
-        : ScriptTimer(object->player(), intervalMs, true, object->ownerMovie())
+        : ScriptTimer(object->player(), intervalMs, true, object->userMovie())
     {
         m_object = object;
         m_closure = closure;
