@@ -46,6 +46,12 @@ ScriptThread* EventDispatcherObject::userMovie() const
     return user ? user : m_owner;
 }
 
+void EventDispatcherObject::changeOwner()
+{
+    m_owner = userMovie();
+    m_asker = Collector::GetWeakHandle(m_owner);
+}
+
 void EventDispatcherObject::letGo()
 {
     PlayerScriptObject::letGo();

@@ -28,6 +28,7 @@ public:
     ScriptThread* ownerMovie() const { return m_owner; } // the movie that asked for it, whichever movie wrote its class
     // For which it begins something: the same, or once that has ended, the one whose code uses it.
     ScriptThread* userMovie() const;
+    void changeOwner(); // to that one, from now on
     WeakHandle* asker() const override { return m_asker; }
 
     // --- Natives
