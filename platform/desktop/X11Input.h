@@ -33,8 +33,11 @@ private:
 
     X11Connection& m_connection;
     const X11Keyboard& m_keyboard;
-    std::vector<unsigned> m_spare; // codes without a key
+    struct Spare {
+        unsigned code; // that no key has
+        KeySym symbol; // which it types by now; NoSymbol: it isn't borrowed
+    };
+    std::vector<Spare> m_spare;
     size_t m_next = 0;
-    std::vector<unsigned> m_borrowed;
     Clock::time_point m_layoutDue = Clock::time_point::max();
 };
