@@ -73,7 +73,7 @@ SharedPicture::View SharedPicture::LookAt(SharedWindows& windows)
 
 bool SharedPicture::Cursor::IsSame(const Cursor& other) const
 {
-    return shape == other.shape && hotspot.x == other.hotspot.x && hotspot.y == other.hotspot.y;
+    return shape == other.shape && EqualRect(&place, &other.place);
 }
 
 // One that stands still isn't read, but still has to tell when it changes.
@@ -94,16 +94,13 @@ SharedPicture::Cursor SharedPicture::FindCursor(const View& view) const
     ICONINFO icon {};
     if (!GetCursorInfo(&facts) || !(facts.flags & CURSOR_SHOWING) || !view.IsShared(facts.ptScreenPos))
         return {};
-    Cursor cursor { facts.hCursor, facts.ptScreenPos, {} };
-    if (cursor.IsSame(m_cursor))
-        return m_cursor;
     if (!GetIconInfo(facts.hCursor, &icon))
         return {};
     BITMAP size {};
     GetObjectW(icon.hbmColor, sizeof size, &size);
     DeleteObject(icon.hbmColor);
-    cursor.place = { 0, 0, size.bmWidth, size.bmHeight };
-    OffsetRect(&cursor.place, cursor.hotspot.x - int(icon.xHotspot), cursor.hotspot.y - int(icon.yHotspot));
+    Cursor cursor { facts.hCursor, { 0, 0, size.bmWidth, size.bmHeight } };
+    OffsetRect(&cursor.place, facts.ptScreenPos.x - int(icon.xHotspot), facts.ptScreenPos.y - int(icon.yHotspot));
     return cursor;
 }
 

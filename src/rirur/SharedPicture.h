@@ -48,8 +48,7 @@ private:
     };
     struct Cursor {
         HCURSOR shape = nullptr; // null: there is none to be seen
-        POINT hotspot {};        // on the screen
-        RECT place {};
+        RECT place {};           // on the screen
 
         bool IsSame(const Cursor& other) const;
     };
