@@ -214,17 +214,18 @@ void X11Others::TellChanges()
         const auto client = clients.find(child);
         const Window id = client == clients.end() ? child : client->second;
         if (const HWND own = m_own(id)) {
-            XWindowAttributes frame {};
-            int above = 0;
-            if (child != id && XGetWindowAttributes(m_connection.x, child, &frame)) {
-                int left, top = 0;
-                Window inner;
-                XTranslateCoordinates(m_connection.x, id, child, 0, 0, &left, &top, &inner);
-                above = std::max(0, int(EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS)[2]) - top);
+            // Some desktops draw the caption above the frame, others their shadows in it.
+            RECT frame = {};
+            XWindowAttributes inner {};
+            Window below;
+            int x, y;
+            if (child != id && XGetWindowAttributes(m_connection.x, id, &inner)
+                && XTranslateCoordinates(m_connection.x, id, m_connection.root, 0, 0, &x, &y, &below)) {
+                const std::vector<long> edges = EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS);
+                frame = { x - int(edges[0]), y - int(edges[2]), x + inner.width + int(edges[1]),
+                    y + inner.height + int(edges[3]) };
             }
-            // Some desktops draw the caption above the frame.
-            windows.push_back(
-                { .own = own, .rect = { frame.x, frame.y - above, frame.x + frame.width, frame.y + frame.height } });
+            windows.push_back({ .own = own, .rect = frame });
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;
