@@ -229,6 +229,8 @@ void ScreenShare::Obey(ShareOrder order)
         break;
     case ShareOrder::chooseWindow:
         m_wantsChoice = true;
+        if (std::exchange(m_screen, nullptr)) // the desktop asks, and shows nothing till then
+            End();
         break;
     case ShareOrder::help:
         m_wantsHelp = true;
