@@ -215,17 +215,21 @@ void X11Others::TellChanges()
         const Window id = client == clients.end() ? child : client->second;
         if (const HWND own = m_own(id)) {
             // Some desktops draw the caption above the frame, others their shadows in it.
-            RECT frame = {};
-            XWindowAttributes inner {};
+            // A few managers don't tell how wide the edges are.
+            RECT rect = {};
+            XWindowAttributes inner {}, frame {};
             Window below;
             int x, y;
             if (child != id && XGetWindowAttributes(m_connection.x, id, &inner)
+                && XGetWindowAttributes(m_connection.x, child, &frame)
                 && XTranslateCoordinates(m_connection.x, id, m_connection.root, 0, 0, &x, &y, &below)) {
                 const std::vector<long> edges = EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS);
-                frame = { x - int(edges[0]), y - int(edges[2]), x + inner.width + int(edges[1]),
+                rect = { x - int(edges[0]), y - int(edges[2]), x + inner.width + int(edges[1]),
                     y + inner.height + int(edges[3]) };
+                if (std::ranges::count(edges, 0) == 4)
+                    rect = { frame.x, frame.y, frame.x + frame.width, frame.y + frame.height };
             }
-            windows.push_back({ .own = own, .rect = frame });
+            windows.push_back({ .own = own, .rect = rect });
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;
