@@ -214,22 +214,19 @@ void X11Others::TellChanges()
         const auto client = clients.find(child);
         const Window id = client == clients.end() ? child : client->second;
         if (const HWND own = m_own(id)) {
-            // Some desktops draw the caption above the frame, others their shadows in it.
-            // A few managers don't tell how wide the edges are.
-            RECT rect = {};
-            XWindowAttributes inner {}, frame {};
-            Window below;
-            int x, y;
-            if (child != id && XGetWindowAttributes(m_connection.x, id, &inner)
-                && XGetWindowAttributes(m_connection.x, child, &frame)
-                && XTranslateCoordinates(m_connection.x, id, m_connection.root, 0, 0, &x, &y, &below)) {
-                const std::vector<long> edges = EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS);
-                rect = { x - int(edges[0]), y - int(edges[2]), x + inner.width + int(edges[1]),
-                    y + inner.height + int(edges[3]) };
-                if (std::ranges::count(edges, 0) == 4)
-                    rect = { frame.x, frame.y, frame.x + frame.width, frame.y + frame.height };
+            XWindowAttributes frame {};
+            int above = 0;
+            if (child != id && XGetWindowAttributes(m_connection.x, child, &frame)) {
+                int left, top = 0;
+                Window inner;
+                XTranslateCoordinates(m_connection.x, id, child, 0, 0, &left, &top, &inner);
+                above = std::max(0, int(EdgesOf(id, m_connection.atoms._NET_FRAME_EXTENTS)[2]) - top);
             }
-            windows.push_back({ .own = own, .rect = rect });
+            // Some desktops draw the caption above the frame, others a shadow in it.
+            const std::vector<long> shadow = EdgesOf(child, m_connection.atoms._GTK_FRAME_EXTENTS);
+            windows.push_back({ .own = own,
+                .rect = { frame.x + int(shadow[0]), frame.y + int(shadow[2]) - above,
+                    frame.x + frame.width - int(shadow[1]), frame.y + frame.height - int(shadow[3]) } });
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;
