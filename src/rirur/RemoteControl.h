@@ -50,5 +50,6 @@ private:
     POINT m_lastPoint {};         // where the mouse was last
     uint64_t m_userMovedMs = 0;
     uint64_t m_isUsersUntilMs = 0; // the mouse is
+    uint64_t m_typesUntilMs = 0;   // what a participant has composed
     uint64_t m_steersUntilMs = 0;  // a participant does: renewed whenever one tries to
 };

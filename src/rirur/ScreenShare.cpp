@@ -229,8 +229,11 @@ void ScreenShare::Obey(ShareOrder order)
         break;
     case ShareOrder::chooseWindow:
         m_wantsChoice = true;
-        if (std::exchange(m_screen, nullptr)) // the desktop asks, and shows nothing till then
+        if (std::exchange(m_screen, nullptr)) { // the desktop asks, and shows nothing till then
+            if (m_permit.IsGiven())
+                TakeControlBack();
             End();
+        }
         break;
     case ShareOrder::help:
         m_wantsHelp = true;
