@@ -81,7 +81,7 @@ void X11Input::SetSymbol(unsigned code, KeySym symbol)
     XChangeKeyboardMapping(m_connection.x, int(code), int(std::size(symbols)), symbols, 1);
 }
 
-// Programs read the layout a little later than the key, so a code isn't given another character at once.
+// Programs read the layout a little later than the key, so a code that was just used isn't given another character.
 unsigned X11Input::Borrow(KeySym symbol)
 {
     constexpr std::chrono::milliseconds kReading { 300 };
@@ -93,7 +93,7 @@ unsigned X11Input::Borrow(KeySym symbol)
         for (int code = first; all && code <= last; code++) {
             const KeySym* const symbols = all + ptrdiff_t(code - first) * perCode;
             if (std::all_of(symbols, symbols + perCode, [](KeySym each) { return each == NoSymbol; }))
-                m_spare.push_back({ unsigned(code), NoSymbol });
+                m_spare.push_back({ unsigned(code), NoSymbol, false });
         }
         if (all)
             XFree(all);
@@ -101,18 +101,20 @@ unsigned X11Input::Borrow(KeySym symbol)
     if (m_spare.empty())
         return 0;
     m_layoutDue = Clock::now() + kBorrowed;
-    const auto same = std::ranges::find(m_spare, symbol, &Spare::symbol);
-    if (same != m_spare.end())
-        return same->code;
-    if (m_next == m_spare.size()) {
-        m_next = 0;
+    auto key = std::ranges::find(m_spare, symbol, &Spare::symbol);
+    if (key == m_spare.end())
+        key = std::ranges::find(m_spare, false, &Spare::isFresh);
+    if (key == m_spare.end()) {
         XSync(m_connection.x, False);
         std::this_thread::sleep_for(kReading);
+        for (Spare& each : m_spare)
+            each.isFresh = false;
+        key = m_spare.begin();
     }
-    Spare& next = m_spare[m_next++];
-    next.symbol = symbol;
-    SetSymbol(next.code, symbol);
-    return next.code;
+    if (std::exchange(key->symbol, symbol) != symbol)
+        SetSymbol(key->code, symbol);
+    key->isFresh = true;
+    return key->code;
 }
 
 void X11Input::Type(char32_t character)
@@ -129,8 +131,8 @@ void X11Input::RestoreLayout()
     for (Spare& each : m_spare) {
         if (std::exchange(each.symbol, NoSymbol) != NoSymbol)
             SetSymbol(each.code, NoSymbol);
+        each.isFresh = false;
     }
     XSync(m_connection.x, False);
-    m_next = 0;
     m_layoutDue = Clock::time_point::max();
 }

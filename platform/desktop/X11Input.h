@@ -34,10 +34,10 @@ private:
     X11Connection& m_connection;
     const X11Keyboard& m_keyboard;
     struct Spare {
-        unsigned code; // that no key has
-        KeySym symbol; // which it types by now; NoSymbol: it isn't borrowed
+        unsigned code; // that the layout leaves free
+        KeySym symbol; // that it types for now, or NoSymbol
+        bool isFresh;  // used a moment ago: programs may have yet to read what it types
     };
     std::vector<Spare> m_spare;
-    size_t m_next = 0;
     Clock::time_point m_layoutDue = Clock::time_point::max();
 };

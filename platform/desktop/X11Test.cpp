@@ -974,6 +974,23 @@ TEST_F(WindowManagerTest, InputReachesOtherPrograms)
     EXPECT_TRUE(PumpUntil([&] { return !other.IsOnSomeKey(0x101f600); }));
 }
 
+// The layout has fewer keys to spare than they have letters.
+TEST_F(WindowManagerTest, LongSentencesReachOtherPrograms)
+{
+    OtherProgram other("Other", 500, 300, 0x00ff00);
+    HWND found = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (found = FindTitle(u"Other")) && GetForegroundWindow() == found; }));
+    std::string typed, heard;
+    for (const char16_t unit :
+        std::u16string(u"私は昨日の夜、友達と一緒に新しい映画を見に行きました。その映画はとても面白かったです。")) {
+        PostMessageW(found, WM_CHAR, unit, 1);
+        char symbol[32];
+        snprintf(symbol, sizeof symbol, "%x ", 0x1000000u + unit);
+        typed += symbol;
+    }
+    EXPECT_TRUE(PumpUntil([&] { return (heard += other.TakeInput()) == typed; })) << heard;
+}
+
 // As that of an icon in the tray does.
 TEST_F(WindowManagerTest, MenusHaveTheKeysBesideOtherPrograms)
 {

@@ -26,9 +26,9 @@ public:
     SecurityContext* getCreatorSecurityContext() const; // null when no script made it
     PlayerCodeContext* creatorContext() const { return m_creatorContext; }
     ScriptThread* ownerMovie() const { return m_owner; } // the movie that asked for it, whichever movie wrote its class
-    // For which it begins something: the same, or once that has ended, the one whose code uses it.
+    // With which ends what the object begins now: its owner or, once that has ended, the movie whose code runs.
     ScriptThread* userMovie() const;
-    void changeOwner(); // to that one, from now on
+    void changeOwner(); // userMovie() becomes it
     WeakHandle* asker() const override { return m_asker; }
 
     // --- Natives

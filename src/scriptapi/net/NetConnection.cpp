@@ -88,7 +88,7 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
     if (command)
         checkCommand(command);
     requirePeer();
-    changeOwner(); // with which the connection ends
+    changeOwner(); // the connection ends with the movie that opens it
     auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
     const Atom first = command ? Atom::Of(command) : kNullAtom;
     list->unshift(&first, 1);
