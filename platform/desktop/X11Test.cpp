@@ -312,6 +312,17 @@ TEST_F(X11Test, TheMouseIsHeldBeyondTheWindow)
     EXPECT_EQ(GetForegroundWindow(), window);
 }
 
+// The server may give it a little later than the program knows.
+static Window FocusAt(::Display* server)
+{
+    Window window;
+    int revertTo;
+    do
+        XGetInputFocus(server, &window, &revertTo);
+    while (window <= PointerRoot);
+    return window;
+}
+
 // Else the user's own clicks would seem to be older than the menu that they choose from.
 TEST_F(X11Test, TheClockOfAProgramThatSendsKeysDoesNotCount)
 {
@@ -319,8 +330,7 @@ TEST_F(X11Test, TheClockOfAProgramThatSendsKeysDoesNotCount)
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 110) == 0xff0000 && GetActiveWindow() == window; }));
     ::Display* const sender = XOpenDisplay(nullptr);
     XEvent event {};
-    int revertTo;
-    XGetInputFocus(sender, &event.xkey.window, &revertTo);
+    event.xkey.window = FocusAt(sender);
     event.type = KeyPress;
     event.xkey.root = DefaultRootWindow(sender);
     event.xkey.keycode = 38;
@@ -341,8 +351,7 @@ TEST_F(X11Test, AClickIsForAWindowThatWasMovedBelowTheMouse)
     PumpUntil([] { return false; }, 1100); // until no window manager could still place it
     ::Display* const tray = XOpenDisplay(nullptr);
     XEvent event {};
-    int revertTo;
-    XGetInputFocus(tray, &event.xbutton.window, &revertTo);
+    event.xbutton.window = FocusAt(tray);
     XMoveWindow(tray, event.xbutton.window, 600, 400);
     event.type = ButtonPress;
     event.xbutton.root = DefaultRootWindow(tray);
@@ -361,8 +370,7 @@ TEST_F(X11Test, AWindowIsWhereTheServerHasIt)
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 110) == 0xff0000 && GetActiveWindow() == window; }));
     ::Display* const manager = XOpenDisplay(nullptr);
     XEvent event {};
-    int revertTo;
-    XGetInputFocus(manager, &event.xconfigure.window, &revertTo);
+    event.xconfigure.window = FocusAt(manager);
     event.xconfigure.type = ConfigureNotify;
     event.xconfigure.event = event.xconfigure.window;
     event.xconfigure.x = 100;
