@@ -229,10 +229,11 @@ void ScreenShare::Obey(ShareOrder order)
         break;
     case ShareOrder::chooseWindow:
         m_wantsChoice = true;
-        if (std::exchange(m_screen, nullptr)) { // the desktop asks, and shows nothing till then
+        if (m_screen) { // the desktop asks, and shows nothing till then
             if (m_permit.IsGiven())
                 TakeControlBack();
             End();
+            m_screen.reset();
         }
         break;
     case ShareOrder::help:
