@@ -348,14 +348,6 @@ void X86Assembler::writeStore(IrInstruction* instruction)
         m_code.storeConst(store, addressOf(base, displacement, 0), value->intValue());
         return;
     }
-    if (op == IrStoreDouble && value->op() == IrConstDouble && !isInRegister(value) && !m_addresses) {
-        const X86Address lower = addressOf(base, displacement, 0);
-        X86Address upper = lower;
-        upper.offset = int32_t(uint32_t(lower.offset) + 4);
-        m_code.storeConst(X86Code::kStoreConst32, upper, int32_t(value->word(1)));
-        m_code.storeConst(X86Code::kStoreConst32, lower, int32_t(value->word(2)));
-        return;
-    }
     const ReadableRegister reg = use(value, registersFor(value));
     const X86Address address = addressOf(base, displacement, SetOf(reg));
     switch (op) {
