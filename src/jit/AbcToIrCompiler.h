@@ -71,6 +71,7 @@ private:
 
     void buildWriters(uint32_t slotCount);
     void linkFrame();
+    void unlinkFrame();
     bool takesAtoms() const { return !compilee->has(MethodInfo::kTakesNative); } // and answers one, or a Number
     void checkArgumentCount();
     void readArguments();
