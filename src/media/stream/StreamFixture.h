@@ -7,6 +7,7 @@
 #include "capture/voice/VoiceDevices.h"
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
+#include "host/runtime/PlatformThread.h"
 #include "media/PlayerMedia.h"
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
@@ -47,6 +48,12 @@ protected:
         player.globals.cameras = nullptr;
         PlayerSounds::Detach(*player.player);
         std::filesystem::remove_all(Folder());
+    }
+    // A connection may take its leave for longer than the program waits, and the next test's heap is another one.
+    static void TearDownTestSuite()
+    {
+        while (RunningThreads() > 0)
+            PlatformSleep(1);
     }
 
     static std::string Folder() { return testing::TempDir() + "streams" + std::to_string(getpid()); }
