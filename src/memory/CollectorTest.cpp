@@ -887,7 +887,7 @@ TEST_F(CollectorTest, GraphsSurviveAFailingHeap)
             for (int i = 0; i < 100; i++)
                 model.Step();
         });
-        memoryTest.failEvery = 20 + round;
+        memoryTest.failEvery = 5 + round % 50;
         unwound += !PlayerEntryGuard::Run(nullptr, [&] {
             for (int i = 0; i < 100; i++)
                 model.Step();
