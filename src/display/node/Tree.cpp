@@ -227,8 +227,10 @@ void SObject::LinkChild(SObject* child, SObject* before)
 
     if (m_childCount++ == 0)
         NoteFirstOrLastChild(*this);
-    if (m_childOrder)
-        m_childOrder->Add(child);
+    if (ChildOrder* const order = std::exchange(m_childOrder, nullptr)) {
+        order->Add(child);
+        m_childOrder = order; // else memory ran out, and it is made anew
+    }
     if (child->depth != kScriptDepth) {
         m_placedCount++;
         if (m_childIndex)

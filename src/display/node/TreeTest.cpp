@@ -5,6 +5,7 @@
 #include "player/VmHostHooks.h"
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapDataLink.h"
+#include "tools/testkit/HeapTest.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -166,9 +167,10 @@ TEST_F(Tree, LivesAsLongAsItsTree)
     EXPECT_EQ(parent->firstChild->GetPlayer(), player);
 }
 
-// Also right after others have changed places.
+// Also right after others have changed places, and when memory ran out meanwhile.
 TEST_F(Tree, FindsChildrenByTheirNumbers)
 {
+    const LeaksOnPurpose leaks;
     std::mt19937 random(1);
     SObject* const parent = Node();
     std::vector<SObject*> expected;
@@ -182,7 +184,12 @@ TEST_F(Tree, FindsChildrenByTheirNumbers)
             parent->UnlinkChild(child);
         }
         const size_t to = std::min(place, expected.size());
-        parent->LinkChild(child, parent->GetChildAt(int(to)));
+        SObject* const behind = parent->GetChildAt(int(to));
+        PlayerEntryGuard::Run(nullptr, [&] {
+            memoryTest.failEvery = 1;
+            parent->LinkChild(child, behind);
+        });
+        memoryTest.failEvery = 0;
         expected.insert(expected.begin() + ptrdiff_t(to), child);
         const size_t looked = random() % expected.size();
         ASSERT_EQ(parent->GetListedChild(int(looked)), expected[looked]);
