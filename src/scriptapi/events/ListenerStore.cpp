@@ -141,6 +141,7 @@ void ListenerGroup::add(ListenerRecord* record, const FunctionObject* function)
     detach();
     if (records.length() >= m_roomForDead)
         removeDead();
+    m_keys.grow(records.length() + 1); // else memory might run out between the two
     records.add(record);
     m_keys.add(KeyOf(function));
 }
