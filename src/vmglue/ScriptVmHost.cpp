@@ -31,6 +31,7 @@
 #include "WindowCalls.h"
 
 #include <algorithm>
+#include <utility>
 
 // Gathers what scripts write to lines, as the player logs them.
 class ScriptVmHost::TraceOutput final : public TextSink, public FixedObject {
@@ -42,12 +43,10 @@ public:
     void write(const char* bytes, uint32_t count) override
     {
         for (uint32_t i = 0; i < count; i++) {
-            if (bytes[i] != '\n') {
+            if (bytes[i] != '\n')
                 m_line.AppendChar(bytes[i]);
-                continue;
-            }
-            m_player.TraceOutput(m_line.Text());
-            m_line = "";
+            else
+                m_player.TraceOutput(std::exchange(m_line, {}).Text());
         }
     }
 
