@@ -26,6 +26,10 @@ public:
     bool MayFire() override { return !m_object->host()->watchdog->HasTimedOut(); }
     void OnFire() override
     {
+        if (m_isLast) // the one before, which ran out of memory
+            return m_object->stop();
+        const TimerObjectSlots& slots = m_object->slots;
+        m_isLast = slots.m_repeatCount != 0 && slots.m_iteration + 1 >= slots.m_repeatCount;
         m_object->host()->RunScript(
             [this] {
                 NativeMethodFrame frame;
@@ -34,6 +38,7 @@ public:
                 m_closure->call(0, argv);
             },
             m_context->security(), m_object->toplevel(), m_context->movie());
+        m_isLast = false;
         player->frames.RenderAfterEvent();
     }
     void OnCancel() override { m_object->stop(); }
@@ -42,6 +47,7 @@ private:
     CountedPointer<TimerObject> m_object;
     CountedPointer<FunctionObject> m_closure;
     TracedPointer<PlayerCodeContext> m_context;
+    bool m_isLast = false; // the event that is under way, or didn't end
 };
 
 bool TimerObject::gcTrace(Collector* collector, uint32_t cursor)
