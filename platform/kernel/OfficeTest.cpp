@@ -67,6 +67,8 @@ TEST_F(Office, ConvertsCopiesAndTidiesUp)
 // Documents of strangers name other files, and servers within the user's network.
 TEST_F(Office, SeesTheDocumentAlone)
 {
+    if (system("unshare --user true 2>/dev/null") != 0)
+        GTEST_SKIP() << "Nobody gets namespaces of their own here, as below chroot.";
     std::ofstream(Here("secret")) << "secret";
     Install("for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
             "  [ -r \"$file\" ] && echo \"$file\"\n"
