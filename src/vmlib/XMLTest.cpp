@@ -1,15 +1,17 @@
 #include "scripts/tests/ScriptMachine.h"
+#include "tools/scriptc/AbcReader.h"
 #include "tools/testkit/HeapTest.h"
 
 // What would take the programs beside their expected output too long.
 class XMLTest : public HeapTest {
 protected:
-    std::string run(const char* program)
+    std::string run(const char* program) { return run(CompileForMachine("test.sl3", program)); }
+    std::string run(const std::vector<uint8_t>& program)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector);
-        return machine.run(CompileForMachine("test.sl3", program));
+        return machine.run(program);
     }
 };
 
@@ -53,4 +55,18 @@ TEST_F(XMLTest, LongListsTakeLinearTime)
         delete x.b;
         trace(x.b.length());)"),
         "true true\ntrue\n0\n");
+}
+
+// These have no prefix. Our compiler lets nobody name them; others do.
+TEST_F(XMLTest, WritesElementsOfPrivateNamespaces)
+{
+    scriptc::AbcFile file;
+    std::string error;
+    const char* const program = "namespace own = 'own'; const x:XML = <a/>; x.own::b = 1; trace(x.toXMLString());";
+    ASSERT_TRUE(scriptc::ReadAbc(CompileForMachine("test.sl3", program), file, error)) << error;
+    for (scriptc::AbcNamespace& ns : file.namespaces) {
+        if (file.strings[ns.name] == "own")
+            ns.kind = scriptc::NamespaceKind::Private;
+    }
+    EXPECT_EQ(run(WriteAbc(file)), "<a>\n  <b xmlns=\"own\">1</b>\n</a>\n");
 }
