@@ -196,11 +196,11 @@ std::string RandomProgram::fieldOf(const std::string& shape, Type type)
     case Int:
         return shape + (pick(3) ? ".size" : ".hidden::deep");
     case Number:
-        return shape + (pick(2) ? ".weight" : ".scale");
+        return shape + (pick(3) == 0 ? ".weight" : pick(2) ? ".scale" : ".load");
     case String:
-        return shape + ".label";
+        return shape + (pick(2) ? ".label" : ".title");
     case Shape:
-        return shape + ".next";
+        return shape + (pick(2) ? ".next" : ".kin");
     case Boolean:
         return shape + ".flag";
     default:
@@ -400,7 +400,8 @@ void RandomProgram::loop(int depth)
     std::string end = "}";
     const uint32_t kind = pick(m_isArithmetic ? 5 : 8);
     if (kind < 3) {
-        const Type type = pick(3) ? Int : pick(2) ? Uint : Number;
+        static const Type kCounters[] = { Int, Int, Int, Uint, Number, Any };
+        const Type type = kCounters[pick(6)];
         m_variables.push_back({ counter, type, true });
         line(start + "for (var " + counter + ":" + kTypeNames[type] + " = 0; " + counter + " < " + limit + "; "
             + counter + "++) {");
@@ -633,12 +634,20 @@ class Shape implements Growing {
     public function grown(by:int):int { return size + by; }
     public function get other():* { return next ? next.tag : label; }
     public function set other(value:*):void { tag = value; }
+    public function get load():Number { return weight; }
+    public function set load(value:Number):void { weight = value; }
+    public function get title():String { return label; }
+    public function set title(value:String):void { label = value; }
+    public function get kin():Shape { return next; }
+    public function set kin(value:Shape):void { next = value; }
 }
 class Square extends Shape {
     public var side:uint = 3;
     public function Square(size:int, tag:* = "q") { super(size + 1, tag); side += size; }
     override public function get area():Number { return side * side + super.area; }
     override public function grown(by:int):int { return super.grown(by) * twice(1) + again(by); }
+    override public function set load(value:Number):void { size--; super.load = -value; }
+    override public function get title():String { return super.title + side; }
     override public function set scale(value:Number):void {
         super.scale = value + 1;
         super.size = value;
