@@ -7,8 +7,6 @@
 HARMLESS_BASES_BEGIN
 
 class BitmapSurface;
-class EditTextRenderer;
-class RichEdit;
 class TextRenderTarget;
 struct IntRect;
 
@@ -16,9 +14,6 @@ struct IntRect;
 class DeviceTextHooks {
 public:
     virtual ~DeviceTextHooks() = default;
-
-    // For the caller to delete; null: text in fonts of the platform isn't seen.
-    virtual EditTextRenderer* NewEditTextRenderer(RichEdit& field) { return nullptr; }
 
     virtual TextRenderTarget* NewGdiTextContext(BitmapSurface* surface, const IntRect* clip) { return nullptr; }
     virtual void ReleaseTextContext(TextRenderTarget* target) { }

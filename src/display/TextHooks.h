@@ -8,6 +8,7 @@
 HARMLESS_BASES_BEGIN
 
 class CharacterDef;
+class DisplayHooks;
 class EditTextHooks;
 class SObject;
 struct DrawTransform;
@@ -25,6 +26,8 @@ public:
 class TextHooks : public GlyphHooks {
 public:
     virtual EditTextHooks* CreateEditText(SObject* node) { return nullptr; }
+    virtual SObject* CreateTextLine(DisplayHooks* player) { return nullptr; }
+    virtual void FontHasCome() { } // that fields may lack
     virtual void ForgetFont(CharacterDef* font) { }
     // Static text; null: draw the shapes.
     virtual GlyphContextHooks* OpenGlyphContext(SObject* node, const DrawTransform& transform) { return nullptr; }

@@ -4,13 +4,13 @@
 #include "host/ScriptedAccess.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "memory/PlainArray.h"
 #include "memory/Unicode.h"
 #include "platform/desktop/Activation.h"
 #include "player/DisplayContext.h"
 #include "player/VmHostHooks.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
-#include "text/PlainArray.h"
 
 #include "windows.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
-#include "text/PlainArray.h"
+#include "memory/PlainArray.h"
 #include "vm/Lists.h"
 
 #include "DataSource.h"

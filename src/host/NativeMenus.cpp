@@ -8,7 +8,7 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
-#include "slvm1/MenuItemCallback.h"
+#include "player/input/MenuItemCallback.h"
 
 #include <algorithm>
 #include <utility>

@@ -8,9 +8,9 @@
 #include "player/movie/ScriptThread.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValue.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
-#include "slvm1/ScriptValue.h"
 
 #include <algorithm>
 #include <iterator>

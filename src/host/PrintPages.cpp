@@ -9,12 +9,12 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "memory/OwnedPtr.h"
+#include "memory/PlainArray.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
-#include "text/PlainArray.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>

@@ -18,6 +18,7 @@
 #include "memory/Instead.h"
 #include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
+#include "memory/PlainArray.h"
 #include "memory/TracedPointer.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -25,7 +26,6 @@
 #include "raster/RFillStyle.h"
 #include "raster/ShapeList.h"
 #include "raster/SurfaceHooks.h"
-#include "text/PlainArray.h"
 
 #include "PrintKit.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/DeviceTextHooks.h"
 #include "text/EditTextRenderer.h"
+#include "text/FieldHooks.h"
 
 class SystemFont;
 
@@ -32,7 +32,7 @@ private:
     int32_t m_spacing = 0;
 };
 
-class SystemText : public DeviceTextHooks {
+class SystemText : public DeviceFieldHooks {
 public:
     EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SystemTextRenderer(field); }
 };

@@ -3,11 +3,11 @@
 #include "display/SObject.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "memory/PlainArray.h"
 #include "platform/desktop/Activation.h"
 #include "player/DisplayContext.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
-#include "text/PlainArray.h"
 #include "text/RichEdit.h"
 
 #include "imm.h"

@@ -288,7 +288,7 @@ bool MovieLevels::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     place.colorTransform = old->props->colorTransform;
     place.clipDepth = old->props->clipDepth;
     place.blendMode = old->props->blendMode;
-    place.name = old->name;
+    place.name = ScriptValue::FromName(old->name);
     place.placeFrame = old->placeFrame;
     place.clipActions = clip->clipActions;
     place.clipActionsLength = clip->clipActionsLength;

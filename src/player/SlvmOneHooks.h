@@ -6,11 +6,8 @@
 
 HARMLESS_BASES_BEGIN
 
-class MenuItemCallback;
-class SObject;
 class ScriptObject;
 class ScriptThread;
-class VMObject;
 
 // Each class named Hooks is a harmless base: an operation that isn't overridden does nothing and answers 0, false or
 // null, unless its comment says otherwise. So the player runs, and is tested, without the folders above it.
@@ -36,15 +33,6 @@ public:
     // Ends the job that scripts print; onlyOld: unless SL3 content has it.
     virtual void PrintJobComplete(bool onlyOld) { }
     virtual void EndIdlePrintJob() { } // of SL3 content, when nothing has happened for a while
-    virtual MenuItemCallback* MakeCommandCallback(int command) { return nullptr; }
-    virtual MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
-    {
-        return nullptr;
-    }
-    virtual MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner)
-    {
-        return nullptr;
-    }
 };
 
 HARMLESS_BASES_END

@@ -156,7 +156,7 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     const auto name = [&] {
         CharString text;
         if (display.focusNode)
-            player->values.ToStringInto(display.focusNode->name, text);
+            player->values.ToStringInto(ScriptValue::FromName(display.focusNode->name), text);
         return std::string(text.Text());
     };
     std::string order;

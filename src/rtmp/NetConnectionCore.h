@@ -2,11 +2,11 @@
 
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
+#include "player/script/ScriptValue.h"
 #include "rtmfp/PeerEvent.h"
 #include "rtmp/ConnectionStream.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/RemotingCalls.h"
-#include "slvm1/ScriptValue.h"
 
 #include <cstdint>
 #include <deque>

@@ -2,7 +2,7 @@
 
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptMachine.h"
-#include "slvm1/TryBlock.h"
+#include "player/script/TryBlock.h"
 
 class ChainHashTable;
 class ScriptValues;

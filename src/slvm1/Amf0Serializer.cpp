@@ -249,7 +249,7 @@ void Amf0Serializer::WriteMembers(ScriptObject* object)
             if (property->attributes & kDontEnum)
                 continue;
             const ScriptValue name = property->name;
-            const ScriptName* known = ScriptName::Of(name);
+            const ScriptName* known = name.GetName();
             const uintptr_t key = uintptr_t(m_player->machine.swf7Rules ? known : known->Folded()) >> 3;
             const ScriptValue* found = object->ReadProperty(property);
             if (!found || IsFunction(*found) || seen.Lookup(key))

@@ -4,7 +4,7 @@
 #include "memory/Collector.h"
 #include "memory/PointerHashMap.h"
 #include "memory/SerialStream.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 // How many bytes the value takes that begins there, whether or not anybody can make one of it. 0: it has no end, or is
 // in AMF 3.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "player/MovieLevels.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 #include "swf/Geometry.h"
 
 class PlayerBitmapData;

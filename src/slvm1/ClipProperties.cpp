@@ -136,10 +136,32 @@ void AccessTabIndex(NativeCallRecord* call, SObject* node, bool isSetter)
     }
 }
 
+void SetBlendModeFromValue(SObject* node, const ScriptValue& value)
+{
+    int mode = -1;
+    if (value.IsNumber()) {
+        const double number = value.GetNumber();
+        mode = number >= 1 && number < double(int(kBlendShader)) ? int(number) : -1;
+    } else if (value.IsString()) {
+        char* text = value.CopyStringUtf8();
+        mode = BlendModeFromName(text);
+        FixedFree(text);
+    }
+    if (mode <= kBlendOpaque)
+        mode = kBlendNormal;
+    if (node->props->blendMode != mode) {
+        node->SetBlendMode(uint8_t(mode));
+        node->SetDirty(SObject::kChanged);
+        if (node->IsCacheRequested())
+            node->flags |= SObject::kInvalidateArea;
+    }
+    node->NoteScriptChange(PlaceRecord::kHasBlendMode);
+}
+
 void AccessBlendMode(NativeCallRecord* call, SObject* node, bool isSetter)
 {
     if (isSetter)
-        node->SetBlendModeFromValue(Argument(call, 0));
+        SetBlendModeFromValue(node, Argument(call, 0));
     else if (const char* name = node->GetBlendModeName())
         call->result = call->player->values.MakeString(name);
 }

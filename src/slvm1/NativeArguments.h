@@ -3,8 +3,8 @@
 #include "player/CorePlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValue.h"
 #include "player/script/ScriptValues.h"
-#include "slvm1/ScriptValue.h"
 
 // Reading the arguments of a native call. What is missing is undefined.
 

@@ -14,8 +14,6 @@
 #include "slvm1/NativeArguments.h"
 #include "slvm1/RenderAfterEvent.h"
 #include "slvm1/SlvmOne.h"
-#include "text/FieldNatives.h"
-#include "text/TextRendererNatives.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "player/script/NativeCallers.h"
+#include "player/script/ScriptValue.h"
 #include "slvm1/NativeClassNumbers.h"
-#include "slvm1/ScriptValue.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -121,3 +121,7 @@ void ServiceChannelDispatchProc(NativeCallRecord* call);
 void AssetCacheDispatchProc(NativeCallRecord* call);
 void ActionGeneratorDispatchProc(NativeCallRecord* call);
 void TestConfigurationDispatchProc(NativeCallRecord* call);
+void DispatchTextFieldNative(NativeCallRecord* call);
+void DispatchTextFormatNative(NativeCallRecord* call);
+void DispatchStyleSheetNative(NativeCallRecord* call);
+void DispatchTextRendererNative(NativeCallRecord* call);

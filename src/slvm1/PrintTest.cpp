@@ -28,7 +28,7 @@ struct LoggingPrinter : PagePrinter {
         s_shown.clear();
         for (const SObject* child = clip->node->firstChild; child; child = child->nextSibling) {
             CharString name;
-            clip->player->values.ToStringInto(child->name, name);
+            clip->player->values.ToStringInto(ScriptValue::FromName(child->name), name);
             s_shown += name.Text();
             s_shown += child->GetEditText() ? std::string("=") + child->GetEditText()->GetText().Text() + " " : " ";
         }

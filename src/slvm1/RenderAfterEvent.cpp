@@ -2,7 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 void SetRenderAfterEventFlag(NativeCallRecord* call)
 {

@@ -8,15 +8,14 @@
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ActionTargetScope.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTimers.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/ActionRun.h"
-#include "slvm1/ActionTargetScope.h"
-#include "slvm1/MenuCallbacks.h"
 #include "slvm1/PrintJob.h"
-#include "slvm1/ScriptTimers.h"
 
 #include <utility>
 
@@ -100,21 +99,6 @@ void SlvmOne::PrintJobComplete(bool onlyOld)
 void SlvmOne::EndIdlePrintJob()
 {
     PrintJob::EndIdle(m_player);
-}
-
-MenuItemCallback* SlvmOne::MakeCommandCallback(int command)
-{
-    return MakeMenuCommandCallback(m_player, command);
-}
-
-MenuItemCallback* SlvmOne::MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
-{
-    return MakeScriptMenuItemCallback(m_player, item, target, onSelect);
-}
-
-MenuItemCallback* SlvmOne::MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner)
-{
-    return MakeMenuEventCallback(m_player, item, mouseTarget, owner);
 }
 
 // ---- Draining the queues

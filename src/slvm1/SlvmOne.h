@@ -66,9 +66,6 @@ public:
     void CancelTimersOfClip(ScriptThread* clip) override;
     void PrintJobComplete(bool onlyOld) override;
     void EndIdlePrintJob() override;
-    MenuItemCallback* MakeCommandCallback(int command) override;
-    MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect) override;
-    MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
 
     SlvmOneNativeTable natives;
     SlvmOneServices* services;                // never null

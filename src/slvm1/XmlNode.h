@@ -3,7 +3,7 @@
 #include "memory/CharString.h"
 #include "memory/TracedPointer.h"
 #include "player/script/ScriptObject.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 // A node of the XML trees of SL1 and SL2 scripts. The tree lies here; a script object is made for a
 // node when a script asks for it. A reference to any node keeps its whole tree.

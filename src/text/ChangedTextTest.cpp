@@ -1,6 +1,5 @@
 // Where the text of a field changes, only that is measured. It must come out as in a new field.
 
-#include "display/DeviceTextHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/ShownMovie.h"
 #include "display/TextRenderOptions.h"
@@ -8,6 +7,7 @@
 #include "memory/Instead.h"
 #include "raster/BitmapImage.h"
 #include "raster/DrawTransform.h"
+#include "text/FieldHooks.h"
 #include "text/RichEdit.h"
 #include "text/TextServices.h"
 #include "tools/moviemaker/FilterMaker.h"
@@ -76,7 +76,7 @@ private:
     IntRect m_clip;
 };
 
-struct PlatformText : DeviceTextHooks {
+struct PlatformText : DeviceFieldHooks {
     EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new PlatformLetters(field); }
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "text/PlainArray.h"
+#include "memory/PlainArray.h"
 
 // Reads the rules of a style sheet, which strangers may have written, into a flat list: the
 // name of a style, followed by its properties, then the next style.

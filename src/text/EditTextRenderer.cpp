@@ -1,7 +1,6 @@
 #include "text/EditTextRenderer.h"
 
 #include "display/CharacterDef.h"
-#include "display/DeviceTextHooks.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "display/ShapeEdges.h"

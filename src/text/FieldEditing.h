@@ -1,8 +1,8 @@
 #pragma once
 
 #include "memory/CharString.h"
+#include "memory/PlainArray.h"
 #include "text/CompositionClause.h"
-#include "text/PlainArray.h"
 #include "text/TextRange.h"
 
 #include <span>

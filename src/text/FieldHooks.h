@@ -1,13 +1,23 @@
 #pragma once
 
 #include "HarmlessBases.h"
+#include "display/DeviceTextHooks.h"
 #include "memory/CharString.h"
 
 HARMLESS_BASES_BEGIN
 
+class EditTextRenderer;
+class RichEdit;
 class SObject;
 struct InlineImage;
 struct TextFormatData;
+
+// Fields in fonts of the platform: what a player has as its deviceText implements this class too.
+class DeviceFieldHooks : public DeviceTextHooks {
+public:
+    // For the caller to delete; null: text in fonts of the platform isn't seen.
+    virtual EditTextRenderer* NewEditTextRenderer(RichEdit& field) { return nullptr; }
+};
 
 // The clipboard as text fields use it. The code that has the system's clipboard derives from this
 // class; without that, text travels between the fields of the program.

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "memory/PlainArray.h"
 #include "swf/Geometry.h"
 #include "text/EditLine.h"
-#include "text/PlainArray.h"
 
 class RichEdit;
 class TextFormatRecord;

@@ -1,15 +1,11 @@
-// Style sheets of text fields, and the class of SL1 and SL2 content (113) for them.
+// Style sheets of text fields.
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
-#include "slvm1/NativeArguments.h"
-#include "text/CssReader.h"
 #include "text/FieldHooks.h"
-#include "text/FieldNatives.h"
-#include "text/FormatObjects.h"
 #include "text/RichEditOperation.h"
 
 void ListedField::Join()
@@ -55,6 +51,11 @@ void RichEdit::ReapplyStyleSheet()
         SetHtml(html.Text());
 }
 
+TextFormatData* FormatOf(ScriptObject* object)
+{
+    return object && object->GetKind() == ScriptObject::kTextFormat ? object->NativeDataAs<TextFormatData>() : nullptr;
+}
+
 // The stored value of a member; a getter would run a script in the middle of the field's work.
 static ScriptObject* StoredObject(ScriptObject* holder, const char* name)
 {
@@ -83,57 +84,5 @@ void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet)
     for (int i = 0; i < fields.Count(); i++) {
         if (auto* const field = static_cast<RichEdit*>(fields.At(i)->GetEditText()))
             field->ReapplyStyleSheet();
-    }
-}
-
-// ---- TextField.StyleSheet
-
-static ScriptValue ParseCss(CorePlayer& player, const char* text)
-{
-    CssReader css;
-    if (!css.Read(text))
-        return ScriptValue::FromWord(ScriptValue::kNull);
-    ScriptObject* const styles = player.classes.NewObject();
-    ScriptObject* style = nullptr;
-    for (int i = 0; styles && i < css.Count(); i++) {
-        if (const char* const value = css.ValueAt(i)) {
-            style->SetStringMemberByName(css.NameAt(i), value);
-        } else {
-            style = player.classes.NewObject();
-            styles->SetMemberByName(css.NameAt(i), ScriptValue::FromObject(style));
-        }
-    }
-    return ScriptValue::FromObject(styles);
-}
-
-void DispatchStyleSheetNative(NativeCallRecord* call)
-{
-    enum { kConstructor = 0, kUpdate = 100, kParseCss, kParseFontFamily, kParseColor };
-    CorePlayer& player = *call->player;
-    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
-    if (call->method == kConstructor) {
-        if (object && call->constructing)
-            object->BecomeNative(ScriptObject::kStyleSheet, nullptr, nullptr);
-        return;
-    }
-    if (call->method == kUpdate) {
-        if (object)
-            RefreshStyledFields(player, object);
-        return;
-    }
-    call->result = ScriptValue::FromWord(ScriptValue::kNull);
-    if (call->argumentCount == 0)
-        return;
-    CharString text;
-    player.values.ToStringInto(call->arguments[0], text);
-    if (call->method == kParseCss) {
-        call->result = ParseCss(player, text.Text());
-    } else if (call->method == kParseFontFamily) {
-        call->result = player.values.MakeString(MapFontFamilies(text.Text(), true).Text());
-    } else if (call->method == kParseColor) {
-        constexpr int kLength = 7; // here the text must be "#" and six digits
-        const int color = text.Length() == kLength ? ParseCssColor(text.Text()) : -1;
-        if (color >= 0)
-            call->result = player.values.MakeNumberValue(color);
     }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 class RichEdit;
 class ScriptThread;

@@ -1,6 +1,5 @@
 #include "text/FittedAdvances.h"
 
-#include "display/DeviceTextHooks.h"
 #include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "raster/RRasterizer.h"

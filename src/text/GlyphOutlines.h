@@ -1,7 +1,7 @@
 #pragma once
 
+#include "memory/PlainArray.h"
 #include "text/FontTables.h"
-#include "text/PlainArray.h"
 #include "textengine/aa/AaRasterizer.h"
 
 class CharacterDef;

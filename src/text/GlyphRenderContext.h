@@ -1,8 +1,8 @@
 #pragma once
 
+#include "display/CsmTables.h"
 #include "display/TextHooks.h"
 #include "swf/Geometry.h"
-#include "text/CsmTables.h"
 #include "text/TextRendererSettings.h"
 
 class GlyphRunList;

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "memory/PlainArray.h"
 #include "text/KnownHtml.h"
 #include "text/ParagraphFormat.h"
-#include "text/PlainArray.h"
 #include "text/TextFormatRecord.h"
 
 class RichEdit;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "text/PlainArray.h"
+#include "memory/PlainArray.h"
 
 #include <cstdint>
 

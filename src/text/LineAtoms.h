@@ -1,7 +1,7 @@
 #pragma once
 
+#include "memory/PlainArray.h"
 #include "swf/Geometry.h"
-#include "text/PlainArray.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "text/PlainArray.h"
+#include "memory/PlainArray.h"
 
 #include <cstdint>
 

@@ -1,7 +1,6 @@
 #include "text/RichEdit.h"
 
 #include "display/CharacterDef.h"
-#include "display/DeviceTextHooks.h"
 #include "display/SObject.h"
 #include "display/SavedFocus.h"
 #include "host/runtime/PlayerTrace.h"
@@ -14,6 +13,7 @@
 #include "swf/MovieText.h"
 #include "swf/SParser.h"
 #include "text/EditTextDefinition.h"
+#include "text/FieldHooks.h"
 #include "text/HtmlReader.h"
 #include "text/HtmlWriter.h"
 #include "text/RichEditOperation.h"
@@ -31,11 +31,12 @@ RichEdit* RichEdit::Create(SObject* node)
 
 RichEdit::RichEdit(SObject* node)
     : m_player(CorePlayer::Of(node))
-    , m_renderer(m_player->deviceText->NewEditTextRenderer(*this))
-    , m_hasPlatformFonts(bool(m_renderer))
     , m_heldMemory(m_player->collector)
 {
     m_node = node;
+    if (auto* const fonts = dynamic_cast<DeviceFieldHooks*>(m_player->deviceText))
+        m_renderer.Reset(fonts->NewEditTextRenderer(*this));
+    m_hasPlatformFonts = bool(m_renderer);
     if (!m_renderer)
         m_renderer.Reset(new EditTextRenderer(*this));
     MatrixIdentity(m_deviceMatrix, m_player);

@@ -5,6 +5,7 @@
 #include "memory/Collector.h"
 #include "memory/HeldMemory.h"
 #include "memory/OwnedPtr.h"
+#include "memory/PlainArray.h"
 #include "memory/TracedPointer.h"
 #include "swf/Geometry.h"
 #include "text/EditLine.h"
@@ -21,7 +22,6 @@
 #include "text/KnownHtml.h"
 #include "text/LineBreaks.h"
 #include "text/ParagraphFormat.h"
-#include "text/PlainArray.h"
 #include "text/TextFormatRecord.h"
 #include "text/TextRange.h"
 

@@ -1,6 +1,5 @@
 #include "SurrogatePairs.h"
 #include "display/BreakPainting.h"
-#include "display/DeviceTextHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
@@ -12,6 +11,7 @@
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "text/FieldFixture.h"
+#include "text/FieldHooks.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <climits>
@@ -236,7 +236,7 @@ private:
 
 TEST(RichEdit, DrawsWithFontsOfThePlatform)
 {
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
         std::string log;
     } hooks;
@@ -301,7 +301,7 @@ TEST(RichEdit, DrawsAnewWhenMemoryRanOut)
                 PageHeap::Abort();
         }
     };
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new GreedyText(field); }
     } hooks;
     ShownField field({ .text = "ab" }, { 0, 880, 0, 800 }, 10, false);
@@ -337,7 +337,7 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         std::string m_calls;
         std::u16string& m_line;
     };
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SeenText(field, line); }
         std::u16string line;
     } hooks;
@@ -405,7 +405,7 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
 
 TEST(RichEdit, KeysGoByWhatIsSeen)
 {
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
         std::string log;
     } hooks;
@@ -569,7 +569,7 @@ TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
         std::string m_calls;
         std::u16string& m_drawn;
     };
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new JoinedText(field, drawn); }
         std::u16string drawn;
     } hooks;
@@ -607,7 +607,7 @@ TEST(RichEdit, PiecesOfALongLineEndBetweenCharacters)
         }
         std::string calls;
     };
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new Pieces(field); }
     } hooks;
     for (const char* const letter : { "\U0001f600", "\u0628" }) {
@@ -695,7 +695,7 @@ TEST(RichEdit, DrawsBulletsInTheFontOfTheFirstCharacter)
         }
         std::vector<int>& m_heights;
     };
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SizedText(field, heights); }
         std::vector<int> heights;
     } hooks;
@@ -763,7 +763,7 @@ TEST(RichEdit, MarksWhatIsBeingComposed)
 // In a window of another size letters of the platform take more or less of the stage.
 TEST(RichEdit, HasItsBackgroundAllBehindItInSpace)
 {
-    struct Hooks : DeviceTextHooks {
+    struct Hooks : DeviceFieldHooks {
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
         std::string log;
     } hooks;

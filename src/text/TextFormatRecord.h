@@ -9,6 +9,7 @@
 
 class EditTextRenderer;
 class RichEdit;
+class ScriptObject;
 class TextFormatRecord;
 
 // The font of a format: its name as the content's version writes it, and whatever the
@@ -146,3 +147,6 @@ void GetTextFormatRange(TextFormatData& data, RichEdit& field, int start, int en
 void SetTextFormatRange(const TextFormatData& data, RichEdit& field, int start, int end);
 void GetNewTextFormat(TextFormatData& data, RichEdit& field); // of text that comes
 void SetNewTextFormat(const TextFormatData& data, RichEdit& field);
+
+// The format that a TextFormat object of SL1 and SL2 content holds; null for any other.
+TextFormatData* FormatOf(ScriptObject* object);

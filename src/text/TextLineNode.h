@@ -1,8 +1,8 @@
 #pragma once
 
 #include "display/SObject.h"
+#include "memory/PlainArray.h"
 #include "memory/TracedPointer.h"
-#include "text/PlainArray.h"
 
 #include <string_view>
 

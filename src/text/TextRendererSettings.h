@@ -1,6 +1,6 @@
 #pragma once
 
-#include "text/CsmTables.h"
+#include "display/CsmTables.h"
 #include "textengine/aa/AaGlyphCache.h"
 
 class CharacterDef;

@@ -9,6 +9,7 @@
 #include "text/FontTables.h"
 #include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"
+#include "text/TextLineNode.h"
 
 TextServices& TextServices::Of(CorePlayer& player)
 {
@@ -30,6 +31,16 @@ CharString TextClipboard::GetRichText()
 EditTextHooks* TextServices::CreateEditText(SObject* node)
 {
     return RichEdit::Create(node);
+}
+
+SObject* TextServices::CreateTextLine(DisplayHooks* player)
+{
+    return TextLineNode::Create(player);
+}
+
+void TextServices::FontHasCome()
+{
+    ShowFieldsWithoutFont();
 }
 
 void TextServices::ForgetFont(CharacterDef* font)

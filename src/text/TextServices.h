@@ -13,6 +13,8 @@ public:
     TextClipboard* clipboard = &m_ownClipboard; // never null
 
     EditTextHooks* CreateEditText(SObject* node) override;
+    SObject* CreateTextLine(DisplayHooks* player) override;
+    void FontHasCome() override;
     void ForgetFont(CharacterDef* font) override;
     void RenderGlyph(GlyphRunList* list, GlyphRecord* glyph) override;
     void ReleaseGlyph(GlyphBitmap* bitmap) override;

@@ -6,6 +6,7 @@
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/ScriptName.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -157,7 +158,7 @@ static VMObject* NamingParent(const SObject* node)
 void ScriptVmHost::setTimelineName(SObject* node, VMObject* object)
 {
     VMObject* const parent = NamingParent(node);
-    if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
+    if (!parent || !node->name || (node->flags & SObject::kNoNameProperty))
         return;
     RunScript(
         [&] { parent->toplevel()->setPublicProperty(parent, nameOf(node), object ? Atom::Of(object) : kNullAtom); },
@@ -166,9 +167,9 @@ void ScriptVmHost::setTimelineName(SObject* node, VMObject* object)
 
 String* ScriptVmHost::nameOf(const SObject* node)
 {
-    if (!node->name.IsString())
+    if (!node->name)
         return nullptr;
-    char* const text = node->name.CopyStringUtf8();
+    char* const text = node->name->DupUTF8();
     String* const name = internStringUTF8(text, int(strlen(text)));
     FixedFree(text);
     return name;
@@ -209,7 +210,7 @@ void ScriptVmHost::setSObject(VMObject* displayObject, SObject* node)
 void ScriptVmHost::clearTimelineName(SObject* node)
 {
     VMObject* const parent = NamingParent(node);
-    if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
+    if (!parent || !node->name || (node->flags & SObject::kNoNameProperty))
         return;
     bool isSet = false;
     const ScriptWatchdogScope scope(this);

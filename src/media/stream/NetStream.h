@@ -7,8 +7,8 @@
 #include "memory/HeldMemory.h"
 #include "memory/TracedPointer.h"
 #include "player/StreamRegistry.h"
+#include "player/script/ScriptValue.h"
 #include "rtmp/ConnectionStream.h"
-#include "slvm1/ScriptValue.h"
 
 #include <memory>
 #include <string>

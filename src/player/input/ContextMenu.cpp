@@ -8,8 +8,8 @@
 #include "player/MovieLevels.h"
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"
-#include "player/SlvmOneHooks.h"
 #include "player/VmHostHooks.h"
+#include "player/input/MenuCallbacks.h"
 #include "player/input/MenuCommands.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
@@ -149,7 +149,7 @@ public:
     void AddCommand(int command)
     {
         const MenuItemState state = m_player.menu.GetMenuState(command);
-        Add(kMenuCaptions[command].text, state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
+        Add(kMenuCaptions[command].text, state.enabled, state.checked, MakeMenuCommandCallback(m_player, command),
             command);
     }
 
@@ -223,7 +223,7 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
         if (item.separatorBefore)
             builder.Separate();
         builder.Add(AsMenuText(caption.Text()).Text(), item.enabled, false,
-            player.slvmOne->MakeEventCallback(item.item, target, owner.owner));
+            MakeMenuEventCallback(player, item.item, target, owner.owner));
     }
 }
 
@@ -265,7 +265,7 @@ void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& ow
         if (flag("separatorBefore", false))
             builder.Separate();
         builder.Add(AsMenuText(caption.Text()).Text(), flag("enabled", true), false,
-            player.slvmOne->MakeItemCallback(item, target, onSelect.GetObject()));
+            MakeScriptMenuItemCallback(player, item, target, onSelect.GetObject()));
     }
 }
 

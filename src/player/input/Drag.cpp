@@ -74,7 +74,7 @@ static void NoteDropTarget(CorePlayer& player, SObject* node, IntPoint pointer)
         target = target->parent;
     ScriptThread* clip = ScriptThread::Of(target);
     CharString path;
-    if (clip && !clip->IsSl3() && target->name.IsString())
+    if (clip && !clip->IsSl3() && target->name)
         player.targets.GetTargetPath(path, clip, '/');
     node->SetDropTargetPath(path.IsEmpty() ? nullptr : path.Text());
 }

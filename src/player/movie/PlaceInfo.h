@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/PlaceRecord.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 class ClipSeat;
 class CorePlayer;

@@ -16,7 +16,6 @@
 #include "player/script/ScriptValues.h"
 #include "raster/filters/BitmapFilter.h"
 #include "swf/MovieText.h"
-#include "text/TextLineNode.h"
 
 #include "display/DrawCommandBuffer.h"
 #include "display/EditTextHooks.h"
@@ -135,7 +134,7 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
     if (old->flags & SObject::kPlacedVisibility)
         inherit(PlaceInfo::kHasVisible, merged.visible, (old->flags & SObject::kVisible) != 0);
     if (!(merged.flags & PlaceInfo::kHasName)) {
-        merged.name = old->name;
+        merged.name = ScriptValue::FromName(old->name);
         if (old->flags & SObject::kNoNameProperty)
             merged.flags |= PlaceInfo::kNoNameProperty;
     }
@@ -146,17 +145,18 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
 static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movie, const PlaceInfo& place)
 {
     if (place.nameText)
-        node->SetName(player.values.MakeName(MovieText(place.nameText, movie ? movie->swfVersion : 0).Text()));
+        node->SetName(
+            player.values.MakeName(MovieText(place.nameText, movie ? movie->swfVersion : 0).Text()).GetName());
     else if (!place.name.IsUndefined())
-        node->SetName(player.values.ToName(place.name));
+        node->SetName(player.values.ToName(place.name).GetName());
     // Authors use names as keys, so all that scripts of the second machine see have one. It is
     // no property of the parent: a class has none for it.
     const bool isSl3 = movie && movie->isSl3;
     const bool isNamed = isSl3 || node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
-    if (node->name.IsUndefined() && isNamed) {
+    if (!node->name && isNamed) {
         CharString name;
         name.Format("instance%d", ++player.tree.instanceCount);
-        node->SetName(player.values.MakeName(name.Text()));
+        node->SetName(player.values.MakeName(name.Text()).GetName());
         if (isSl3)
             node->flags |= SObject::kNoNameProperty;
     }
@@ -211,7 +211,7 @@ static void SetScalingGrid(SObject* node, const CharacterDef& character)
 static SObject* MakeNode(
     CorePlayer& player, SObject* parent, CharacterDef* character, ScriptPlayer* movie, const PlaceInfo& place)
 {
-    SObject* node = character->kind == kKindTextLine ? TextLineNode::Create(&player) : SObject::Create(&player);
+    SObject* node = character->kind == kKindTextLine ? player.text->CreateTextLine(&player) : SObject::Create(&player);
     if (!node)
         return nullptr;
     node->character = character;

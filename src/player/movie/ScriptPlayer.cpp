@@ -3,6 +3,7 @@
 #include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
+#include "display/CsmTables.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
@@ -22,7 +23,6 @@
 #include "player/movie/MovieStream.h"
 #include "player/movie/Mp3Timeline.h"
 #include "player/script/ScriptMachine.h"
-#include "text/CsmTables.h"
 #include "vm/ScriptError.h"
 
 #include "display/EditTextHooks.h"

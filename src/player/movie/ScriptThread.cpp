@@ -9,12 +9,12 @@
 #include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ActionTargetScope.h"
 #include "player/script/ClipObject.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptVariables.h"
-#include "slvm1/ActionTargetScope.h"
 
 #include "display/SObject.h"
 

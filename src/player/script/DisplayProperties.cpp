@@ -70,7 +70,7 @@ int DisplayProperties::GetDisplayPropertyIndex(const char* name)
 
 int DisplayProperties::GetDisplayPropertyIndex(const ScriptValue& name)
 {
-    const ScriptName* key = name.IsName() ? ScriptName::Of(name) : nullptr;
+    const ScriptName* key = name.IsName() ? name.GetName() : nullptr;
     if (!key || !key->BeginsWithUnderscore())
         return -1;
     char* text = name.CopyStringUtf8();
@@ -262,7 +262,7 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
         m_player.targets.GetTargetPath(text, clip, '/');
         break;
     case kName:
-        out = node->name.IsString() ? m_player.values.ToScriptString(node->name) : m_player.values.MakeString("");
+        out = node->name ? ScriptValue().InitStringHandle(node->name) : m_player.values.MakeString("");
         return true;
     case kDropTarget:
         // The names of another site's clips are none of the caller's business. A path begins at the main movie, unless
@@ -309,7 +309,7 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
     switch (number) {
     case kName:
         if (const ScriptValue name = m_player.values.ToName(value); clip->node == node) {
-            node->SetName(name);
+            node->SetName(name.GetName());
             clip->InvalidatePaths();
         }
         break;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/ScriptName.h"
 #include "player/script/ActionFrame.h"
-#include "slvm1/ScriptName.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 class SObject;
 

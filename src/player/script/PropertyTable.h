@@ -35,7 +35,7 @@ struct ScriptObject::PropertyTable : CollectedObject {
 
     void AddToIndex(int place)
     {
-        uint32_t slot = ScriptName::Of(Entries()[place].name)->Folded()->Hash() & IndexMask();
+        uint32_t slot = Entries()[place].name.GetName()->Folded()->Hash() & IndexMask();
         while (Index()[slot])
             slot = (slot + 1) & IndexMask();
         Index()[slot] = uint32_t(place) + 1;

@@ -2,7 +2,7 @@
 
 #include "player/script/ActionFrame.h"
 #include "player/script/NameTable.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 #include <cstdint>
 

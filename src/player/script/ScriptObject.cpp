@@ -31,7 +31,7 @@ static bool SameName(const ScriptValue& a, const ScriptValue& b, bool caseSensit
 {
     if (a.Word() == b.Word())
         return true;
-    return !caseSensitive && ScriptName::Of(a)->Folded() == ScriptName::Of(b)->Folded();
+    return !caseSensitive && a.GetName()->Folded() == b.GetName()->Folded();
 }
 
 // ---- Life
@@ -174,7 +174,7 @@ ScriptProperty* ScriptObject::FindInTable(const ScriptValue& name) const
         return nullptr;
     }
     const uint32_t mask = table->IndexMask();
-    for (uint32_t slot = ScriptName::Of(name)->Folded()->Hash() & mask;; slot = (slot + 1) & mask) {
+    for (uint32_t slot = name.GetName()->Folded()->Hash() & mask;; slot = (slot + 1) & mask) {
         const uint32_t place = table->Index()[slot];
         if (!place)
             return nullptr;

@@ -2,7 +2,7 @@
 
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 #include <cstdint>
 

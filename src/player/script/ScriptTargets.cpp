@@ -111,7 +111,7 @@ ScriptThread* ScriptTargets::RootOf(ScriptThread* clip)
 
 ScriptThread* ScriptTargets::ChildOf(const ScriptThread* clip, const ScriptValue& name)
 {
-    SObject* child = clip->node ? clip->node->FindClipByName(name, m_player.machine.swf7Rules) : nullptr;
+    SObject* child = clip->node ? clip->node->FindClipByName(name.GetName(), m_player.machine.swf7Rules) : nullptr;
     return ScriptThread::Of(child);
 }
 
@@ -219,8 +219,8 @@ void ScriptTargets::GetTargetPath(CharString& out, ScriptThread* clip, char sepa
     for (int i = way.Count() - 1; i >= 0; i--) {
         if (!out.Equals("/"))
             out.AppendChar(separator);
-        if (way.At(i)->node->name.IsString())
-            append(way.At(i)->node->name);
+        if (const ScriptName* name = way.At(i)->node->name)
+            append(ScriptValue::FromName(name));
     }
     if (!cacheOf(clip).IsString())
         cacheOf(clip).SetCString(&m_player, out.Text(), 6);

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "player/script/ScriptValue.h"
 #include "player/script/VariableBindings.h"
-#include "slvm1/ScriptValue.h"
 
 class CorePlayer;
 class ScriptObject;

@@ -7,13 +7,13 @@
 #include "player/RequestQueue.h"
 #include "player/SlvmOneHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ActionTargetScope.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
-#include "slvm1/ActionTargetScope.h"
 #include "swf/SParser.h"
 
 #include <climits>

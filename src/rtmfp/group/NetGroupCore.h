@@ -3,9 +3,9 @@
 #include "HarmlessBases.h"
 #include "memory/TracedPointer.h"
 #include "player/StreamRegistry.h"
+#include "player/script/ScriptValue.h"
 #include "rtmfp/group/RtmfpGroup.h"
 #include "rtmp/ConnectionStream.h"
-#include "slvm1/ScriptValue.h"
 
 #include <deque>
 #include <functional>

@@ -4,7 +4,7 @@
 #include "memory/MessageNumbers.h"
 #include "memory/SerialStream.h"
 #include "memory/TracedPointer.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 #include <cstdint>
 #include <map>

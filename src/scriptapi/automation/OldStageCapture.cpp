@@ -1,6 +1,7 @@
 #include "scriptapi/automation/OldStageCapture.h"
 
 #include "config/CoreGlobals.h"
+#include "memory/PlainArray.h"
 #include "player/DisplayContext.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
@@ -9,7 +10,6 @@
 #include "scriptapi/display/Stage.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
-#include "text/PlainArray.h"
 
 #include <algorithm>
 #include <utility>

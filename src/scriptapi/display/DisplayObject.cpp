@@ -186,7 +186,7 @@ void DisplayObject::set_name(String* name)
     if (m_flags & kPlacedByTimeline)
         toplevel()->throwIllegalOperationError(ScriptError::NameIsFixed);
     if (m_node)
-        m_node->SetName(player()->values.MakeName(Utf8StringCopy(name).c_str()));
+        m_node->SetName(player()->values.MakeName(Utf8StringCopy(name).c_str()).GetName());
 }
 
 void DisplayObject::set_accessibilityProperties(VMObject* properties)

@@ -152,7 +152,7 @@ DisplayObject* ContainerObject::getChildByName(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
     const ScriptValue wanted = player()->values.MakeName(Utf8StringCopy(name).c_str());
-    return node() ? handOut(node()->FindChildByName(wanted)) : nullptr;
+    return node() ? handOut(node()->FindChildByName(wanted.GetName())) : nullptr;
 }
 
 TextSnapshotObject* ContainerObject::get_textSnapshot()

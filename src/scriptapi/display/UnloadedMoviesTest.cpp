@@ -1,10 +1,10 @@
 #include "player/MenuItems.h"
 #include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
+#include "player/input/MenuItemCallback.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MovieServer.h"
 #include "scriptapi/display/InnerMovies.h"
-#include "slvm1/MenuItemCallback.h"
 #include "slvm1/ScriptedPlayer.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include "player/CorePlayer.h"
 #include "player/script/Capabilities.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValue.h"
 #include "player/script/ScriptValues.h"
-#include "slvm1/ScriptValue.h"
 #include "vm/String.h"
 
 Atom CapabilitiesClass::read(String* name)

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Player/slots/text.h"
+#include "memory/PlainArray.h"
 #include "scriptapi/PlayerObjects.h"
-#include "text/PlainArray.h"
 #include "vmlib/NativeBinding.h"
 
 class CharacterDef;

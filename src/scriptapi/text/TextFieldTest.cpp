@@ -1,10 +1,10 @@
-#include "display/DeviceTextHooks.h"
 #include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "player/DisplayContext.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
+#include "text/FieldHooks.h"
 #include "text/RichEdit.h"
 
 namespace {
@@ -19,7 +19,7 @@ struct SquareText : EditTextRenderer {
             ends[i] = x += 10;
     }
 };
-struct SquareFont : DeviceTextHooks {
+struct SquareFont : DeviceFieldHooks {
     EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SquareText(field); }
 };
 

@@ -1,12 +1,12 @@
 #include "scriptapi/text/TextRenderer.h"
 
+#include "display/CsmTables.h"
 #include "display/SObject.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "text/CsmTables.h"
 #include "text/TextRendererSettings.h"
 #include "vm/String.h"
 

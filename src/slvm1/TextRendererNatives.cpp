@@ -1,4 +1,7 @@
-#include "text/TextRendererNatives.h"
+// TextRenderer (SlvmOneClass::kTextRenderer):
+//   0 the constructor, 1 setAdvancedAntialiasingTable(font, style, color, rows),
+//   2 and 3 the anti-aliasing of the movie's texts: "on", "off" or "default",
+//   4 and 5 maxLevel, 10 and 11 displayMode
 
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
@@ -8,6 +11,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
 #include "text/TextRendererSettings.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "slvm1/MenuCallbacks.h"
+#include "player/input/MenuCallbacks.h"
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
@@ -6,11 +6,11 @@
 #include "player/RequestQueue.h"
 #include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
+#include "player/input/MenuItemCallback.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
-#include "slvm1/MenuItemCallback.h"
 
 #include <optional>
 

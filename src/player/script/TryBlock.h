@@ -2,7 +2,7 @@
 
 #include "memory/TracedPointer.h"
 #include "player/script/ActionFrame.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 // Positions [start, end) of a code buffer.
 struct CodeRange {

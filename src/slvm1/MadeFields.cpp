@@ -1,4 +1,4 @@
-#include "text/MadeFields.h"
+#include "slvm1/MadeFields.h"
 
 #include "display/SObject.h"
 #include "player/NodeTree.h"
@@ -9,7 +9,6 @@
 #include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
-#include "text/FormatObjects.h"
 #include "text/RichEdit.h"
 
 #include <cmath>

@@ -9,6 +9,7 @@ class Collector;
 class CorePlayer;
 class SObject;
 class ScriptObject;
+class ScriptName;
 class ScriptObjectRef;
 class ScriptString;
 class ScriptThread;
@@ -67,6 +68,7 @@ public:
     }
     // The same for any object; a clip's becomes a reference to the clip.
     static ScriptValue Referring(ScriptObject* object);
+    static ScriptValue FromName(const ScriptName* name) { return FromWord(name ? ToWord(name) | kName : kUndefined); }
     static ScriptValue FromBoolean(bool value) { return FromWord(value ? kTrue : kFalse); }
     uint32_t Word() const { return m_word; }
     void Trace(Collector* collector) const; // for the gcTrace of what holds it
@@ -99,6 +101,7 @@ public:
     ScriptObject* GetObject() const;
     ScriptObjectRef* GetClipRef() const;
     ScriptString* GetString() const;
+    ScriptName* GetName() const;
     ScriptString* GetStringChecked() const { return GetString(); }
     // The display node that a clip reference or object stands for, else null.
     SObject* GetNativePeer() const;

@@ -1,14 +1,13 @@
-// TextFormat (SlvmOneClass::kTextFormat): formats as objects of SL1 and SL2 content.
+// TextFormat (SlvmOneClass::kTextFormat) and TextField.StyleSheet (SlvmOneClass::kStyleSheet).
 
 #include "player/CorePlayer.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
+#include "slvm1/MadeFields.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
-#include "text/FieldNatives.h"
-#include "text/FormatObjects.h"
-#include "text/MadeFields.h"
-#include "text/TextFormatRecord.h"
+#include "text/CssReader.h"
+#include "text/RichEdit.h"
 
 #include <algorithm>
 #include <iterator>
@@ -184,11 +183,6 @@ TextFormatData* BecomeFormat(ScriptObject* object, int version)
 
 } // namespace
 
-TextFormatData* FormatOf(ScriptObject* object)
-{
-    return object && object->GetKind() == ScriptObject::kTextFormat ? object->NativeDataAs<TextFormatData>() : nullptr;
-}
-
 TextFormatData* NewFormatObject(NativeCallRecord* call)
 {
     ScriptObject* const object = call->player->classes.NewObject();
@@ -225,4 +219,56 @@ void DispatchTextFormatNative(NativeCallRecord* call)
         call->result = Get(player, *data, index);
     else if (call->argumentCount > 0)
         Set(player, *data, index, call->arguments[0], version);
+}
+
+// ---- TextField.StyleSheet
+
+static ScriptValue ParseCss(CorePlayer& player, const char* text)
+{
+    CssReader css;
+    if (!css.Read(text))
+        return ScriptValue::FromWord(ScriptValue::kNull);
+    ScriptObject* const styles = player.classes.NewObject();
+    ScriptObject* style = nullptr;
+    for (int i = 0; styles && i < css.Count(); i++) {
+        if (const char* const value = css.ValueAt(i)) {
+            style->SetStringMemberByName(css.NameAt(i), value);
+        } else {
+            style = player.classes.NewObject();
+            styles->SetMemberByName(css.NameAt(i), ScriptValue::FromObject(style));
+        }
+    }
+    return ScriptValue::FromObject(styles);
+}
+
+void DispatchStyleSheetNative(NativeCallRecord* call)
+{
+    enum { kConstructor = 0, kUpdate = 100, kParseCss, kParseFontFamily, kParseColor };
+    CorePlayer& player = *call->player;
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (call->method == kConstructor) {
+        if (object && call->constructing)
+            object->BecomeNative(ScriptObject::kStyleSheet, nullptr, nullptr);
+        return;
+    }
+    if (call->method == kUpdate) {
+        if (object)
+            RefreshStyledFields(player, object);
+        return;
+    }
+    call->result = ScriptValue::FromWord(ScriptValue::kNull);
+    if (call->argumentCount == 0)
+        return;
+    CharString text;
+    player.values.ToStringInto(call->arguments[0], text);
+    if (call->method == kParseCss) {
+        call->result = ParseCss(player, text.Text());
+    } else if (call->method == kParseFontFamily) {
+        call->result = player.values.MakeString(MapFontFamilies(text.Text(), true).Text());
+    } else if (call->method == kParseColor) {
+        constexpr int kLength = 7; // here the text must be "#" and six digits
+        const int color = text.Length() == kLength ? ParseCssColor(text.Text()) : -1;
+        if (color >= 0)
+            call->result = player.values.MakeNumberValue(color);
+    }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 #include <cstdint>
 

@@ -3,7 +3,7 @@
 #include "memory/ChainHashTable.h"
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 class MovieHandle;
 class ScriptTimerTable;
@@ -85,6 +85,3 @@ private:
     int m_cutAt = 0; // the first of them without a turn in the last pass
     bool m_firing = false;
 };
-
-// setInterval 0, clearInterval and clearTimeout 1, setTimeout 2 (SlvmOneClass::kTimer)
-void TimerDispatchProc(NativeCallRecord* call);

@@ -1,7 +1,5 @@
 // TextField (SlvmOneClass::kTextField): text fields as objects of SL1 and SL2 content.
 
-#include "text/FieldNatives.h"
-
 #include "display/SObject.h"
 #include "display/TextRenderOptions.h"
 #include "player/movie/ScriptPlayer.h"
@@ -9,10 +7,10 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
+#include "slvm1/MadeFields.h"
 #include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
 #include "text/DeviceFonts.h"
-#include "text/FormatObjects.h"
-#include "text/MadeFields.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>

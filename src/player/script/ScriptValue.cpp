@@ -1,7 +1,7 @@
-#include "slvm1/ScriptValue.h"
+#include "player/script/ScriptValue.h"
 
 #include "memory/CharString.h"
-#include "memory/ScriptString.h"
+#include "memory/ScriptName.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
@@ -70,6 +70,11 @@ ScriptObjectRef* ScriptValue::GetClipRef() const
 ScriptString* ScriptValue::GetString() const
 {
     return PointerOf<ScriptString>(m_word);
+}
+
+ScriptName* ScriptValue::GetName() const
+{
+    return PointerOf<ScriptName>(m_word);
 }
 
 bool ScriptValue::SameKind(const ScriptValue& a, const ScriptValue& b)

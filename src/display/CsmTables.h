@@ -2,8 +2,8 @@
 
 #include "memory/CharString.h"
 #include "memory/OwnedPtr.h"
+#include "memory/PlainArray.h"
 #include "raster/GlyphRun.h"
-#include "text/PlainArray.h"
 
 class SObject;
 struct TextRenderOptions;

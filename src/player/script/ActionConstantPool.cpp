@@ -1,4 +1,4 @@
-#include "slvm1/ActionConstantPool.h"
+#include "player/script/ActionConstantPool.h"
 
 #include "memory/ScriptString.h"
 #include "player/CorePlayer.h"

@@ -1,4 +1,4 @@
-#include "text/CsmTables.h"
+#include "display/CsmTables.h"
 
 #include "display/TextRenderOptions.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "memory/ScriptString.h"
-#include "slvm1/ScriptValue.h"
 
 #include <cstdint>
 
@@ -13,8 +12,6 @@ public:
     uint32_t Hash() const { return m_hashLow | m_hashHigh << 16; }
     bool IsPath() const { return m_isPath; } // holds a ".", "/" or ":"
     bool BeginsWithUnderscore() const { return m_length > 0 && static_cast<const char16_t*>(m_content)[0] == '_'; }
-
-    static ScriptName* Of(const ScriptValue& value) { return static_cast<ScriptName*>(value.GetString()); }
 
 private:
     friend class NameTable;

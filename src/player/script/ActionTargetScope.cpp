@@ -1,4 +1,4 @@
-#include "slvm1/ActionTargetScope.h"
+#include "player/script/ActionTargetScope.h"
 
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
