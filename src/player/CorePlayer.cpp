@@ -9,6 +9,7 @@
 #include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
+#include "player/PrintJob.h"
 #include "player/SlvmOneHooks.h"
 #include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
@@ -231,7 +232,7 @@ void CorePlayer::Shutdown()
     frames.StopFrameTimer();
     movies.UnloadEverything();
     mainDisplay->SetFocus(nullptr);
-    slvmOne->PrintJobComplete(false);
+    PrintJob::End(*this);
     media->StopPlayer();
     requests.DropAll();
     streams.CloseStreamsOf(nullptr);
@@ -379,7 +380,7 @@ void CorePlayer::IdleWork()
     if (focus && focus->GetEditText() && m_active)
         focus->SetDirty(SObject::kChanged);
     media->CloseIfIdle();
-    slvmOne->EndIdlePrintJob();
+    PrintJob::EndIdle(*this);
 }
 
 // ---- Traces

@@ -115,6 +115,7 @@ public:
     class ContentRules& rules;
     class StreamRegistry& streams;
     class DeferredDeleteList& deferredDeletes;
+    class PrintJob* printJob = nullptr; // of a script
     DisplayContext* mainDisplay = nullptr;
     SafeList displays;        // of DisplayContext
     CriticalSectionLock lock; // timers, finished sounds, glyph caches

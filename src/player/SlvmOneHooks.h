@@ -30,9 +30,6 @@ public:
     // When the next fast timer is due, in ms; the base answers never.
     virtual double NextFastDue() { return 4294967295.0; }
     virtual void CancelTimersOfClip(ScriptThread* clip) { }
-    // Ends the job that scripts print; onlyOld: unless SL3 content has it.
-    virtual void PrintJobComplete(bool onlyOld) { }
-    virtual void EndIdlePrintJob() { } // of SL3 content, when nothing has happened for a while
 };
 
 HARMLESS_BASES_END

@@ -1,6 +1,7 @@
 // PrintJob (SlvmOneClass::kPrintJob).
 
 #include "player/MovieLevels.h"
+#include "player/PrintJob.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
@@ -8,7 +9,6 @@
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
-#include "slvm1/PrintJob.h"
 
 #include <iterator>
 

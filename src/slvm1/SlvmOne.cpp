@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/PrintJob.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionTargetScope.h"
 #include "player/script/ScriptCalls.h"
@@ -15,7 +16,6 @@
 #include "player/script/ScriptTimers.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/ActionRun.h"
-#include "slvm1/PrintJob.h"
 
 #include <utility>
 
@@ -32,7 +32,7 @@ SlvmOne::SlvmOne(CorePlayer& player)
 
 SlvmOne::~SlvmOne()
 {
-    PrintJob::End(m_player);
+    PrintJob::End(m_player); // that the last scripts have begun
     delete m_machine.timers;
     m_machine.timers = nullptr;
     m_player.slvmOne = m_before;
@@ -86,19 +86,6 @@ double SlvmOne::NextFastDue()
 void SlvmOne::CancelTimersOfClip(ScriptThread* clip)
 {
     m_machine.timers->CancelTimersOfClip(clip);
-}
-
-void SlvmOne::PrintJobComplete(bool onlyOld)
-{
-    if (onlyOld)
-        PrintJob::EndOld(m_player);
-    else
-        PrintJob::End(m_player);
-}
-
-void SlvmOne::EndIdlePrintJob()
-{
-    PrintJob::EndIdle(m_player);
 }
 
 // ---- Draining the queues

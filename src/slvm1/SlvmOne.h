@@ -13,7 +13,6 @@ class CorePlayer;
 class DisplayContext;
 class EditTextHooks;
 class HostWindowInterface;
-class PrintJob;
 class ScriptMachine;
 class ScriptObject;
 class ScriptThread;
@@ -64,13 +63,10 @@ public:
     void DefineGlobals(ScriptObject* global) override;
     double NextFastDue() override;
     void CancelTimersOfClip(ScriptThread* clip) override;
-    void PrintJobComplete(bool onlyOld) override;
-    void EndIdlePrintJob() override;
 
     SlvmOneNativeTable natives;
     SlvmOneServices* services;                // never null
     const JoinedArray* joinedArray = nullptr; // the innermost that becomes a text
-    PrintJob* printJob = nullptr;
     ServiceChannels channels;
 
 private:

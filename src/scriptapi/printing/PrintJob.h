@@ -1,7 +1,7 @@
 #pragma once
 
+#include "player/PrintJob.h"
 #include "scriptapi/events/EventDispatcher.h"
-#include "slvm1/PrintJob.h"
 
 class RectangleObject;
 class SpriteObject;

@@ -1,4 +1,4 @@
-#include "slvm1/PrintJob.h"
+#include "player/PrintJob.h"
 
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
@@ -9,7 +9,6 @@
 #include "player/MovieLevels.h"
 #include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
-#include "slvm1/SlvmOne.h"
 
 #include <utility>
 
@@ -23,7 +22,7 @@ PrintJob::PrintJob(CorePlayer& player, CollectedObject* owner, bool isSl3)
 
 bool PrintJob::Begin(CorePlayer& player, CollectedObject* owner, bool isSl3)
 {
-    PrintJob*& present = SlvmOne::Of(player).printJob;
+    PrintJob*& present = player.printJob;
     if (present && !WeakHandle::Get(present->m_owner))
         End(player);
     if (present) {
@@ -36,13 +35,13 @@ bool PrintJob::Begin(CorePlayer& player, CollectedObject* owner, bool isSl3)
 
 PrintJob* PrintJob::Of(const CorePlayer& player, CollectedObject* owner)
 {
-    PrintJob* const job = SlvmOne::Of(player).printJob;
+    PrintJob* const job = player.printJob;
     return job && WeakHandle::Get(job->m_owner) == owner ? job : nullptr;
 }
 
 void PrintJob::End(CorePlayer& player)
 {
-    PrintJob* const job = std::exchange(SlvmOne::Of(player).printJob, nullptr);
+    PrintJob* const job = std::exchange(player.printJob, nullptr);
     if (!job)
         return;
     PlayerTrace("PrintJobComplete() called\n");
@@ -51,7 +50,7 @@ void PrintJob::End(CorePlayer& player)
 
 void PrintJob::EndOld(CorePlayer& player)
 {
-    const PrintJob* const job = SlvmOne::Of(player).printJob;
+    const PrintJob* const job = player.printJob;
     if (job && !job->m_isSl3)
         End(player);
 }
@@ -59,7 +58,7 @@ void PrintJob::EndOld(CorePlayer& player)
 void PrintJob::EndIdle(CorePlayer& player)
 {
     constexpr double kIdleMs = 15000;
-    const PrintJob* const job = SlvmOne::Of(player).printJob;
+    const PrintJob* const job = player.printJob;
     if (!job || !job->m_isSl3 || !job->m_activeAt || player.frames.Now() - job->m_activeAt < kIdleMs)
         return;
     PlayerTrace("Cleanup unfinished SL3 PrintJob\n");
