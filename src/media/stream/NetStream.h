@@ -4,6 +4,7 @@
 #include "media/file/FileStreamSource.h"
 #include "media/playback/AppendedBytes.h"
 #include "media/playback/StreamPlayback.h"
+#include "media/stream/PeerRoad.h"
 #include "memory/HeldMemory.h"
 #include "memory/TracedPointer.h"
 #include "player/StreamRegistry.h"
@@ -23,12 +24,12 @@ class Recording;
 class SObject;
 class SecurityContext;
 class StreamPicture;
-struct StreamPeer;
 
 // The stream behind a NetStream object: it plays what a server sends or what a file holds,
 // or publishes.
 //
-// Collected, main thread only. All that threads work on lies in its StreamPlayback.
+// Collected, main thread only. All that threads work on lies in its StreamPlayback, and what only some streams need in
+// its roads.
 class NetStream : public ConnectionStream, public RegisteredStream {
 public:
     static constexpr int kMaxValues = 64; // of one message
@@ -101,18 +102,6 @@ public:
     const std::string& ResourceName() const { return m_name; } // that it plays
     bool IsLive() const { return m_isLive || !m_source; }
 
-    // ---- Other programs, without a server between
-
-    // What it was made with: null or "connectToZMS" for the server, "LocalPublisher" for none, "directConnections" to
-    // send to all programs that ask, or the ID of a program that does. False: this connection has nothing of the
-    // sort.
-    bool JoinPeers(const char* peer);
-    const StreamPeer* Peer() const { return m_peer.get(); } // null: a stream of servers or files
-    bool IsSubscriberOf(const NetStream* publisher) const;  // null: of nobody, as yet
-    void SetReliable(int kind, bool isReliable);            // of sound, pictures and data
-    bool IsReliable(int kind) const { return m_isReliable[kind]; }
-    bool sampleAccess[2] = {}; // whether the players of what it sends may read its sound and its pictures
-
     // ---- What shows it and lets it be heard
 
     void AttachDisplay(SObject* node, bool replace);
@@ -133,7 +122,7 @@ public:
     bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
     MessageStream* Channel() override { return &m_playback->publisher->data; }
     void OnStreamEvent(uint16_t event) override;
-    bool OnPeerEvent(const PeerEvent& event) override;
+    bool OnPeerEvent(const PeerEvent& event) override { return peers.OnEvent(event); }
     void OnConnectionEnded() override;
     void ServiceFrame() override;
 
@@ -167,7 +156,9 @@ protected:
     CorePlayer* const m_player;
 
 private:
-    enum class Mode { idle, publishing, playing };
+    friend StreamRoad;
+    friend PeerRoad;
+    using Mode = StreamRoad::Mode;
     static constexpr double kUsualRate = 30; // of cameras
 
     static bool MayBecomeStream(NetConnectionCore* connection, ScriptObject* object);
@@ -213,22 +204,6 @@ private:
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     void SendBufferTime();
 
-    // Other programs
-    template <class Action> void ForEachPeerStream(int role, const Action& action);
-    bool CallPeer(const char* name, const ScriptValue* arguments, int count);
-    void PublishToPeers(const ScriptValue& wanted);
-    void EndPublishing();
-    bool Attach(NetStream& subscriber);
-    void LeavePublisher();
-    void LeavePeers();
-    void TellPeer(const char* level, const char* code, const std::string& description);
-    void SendStreamBegin();
-    bool OnPeerCommand(const char* name, const ScriptValue* arguments, int count);
-    void ServicePeer();
-    void CallGroup(bool publishes, const ScriptValue& wanted);
-    void EnterGroupStream(const std::string& name, bool publishes);
-    void AnswerPlay(const ScriptValue* arguments, int count);
-
     void OnStatus(const ScriptValue& info);
     bool IsOfEarlierFilm(const CharString& code, const CharString& film) const;
     void EndByServer();
@@ -263,8 +238,6 @@ private:
     HeldMemory m_heldMemory;
     bool m_isRegistered = true; // with the player
     Mode m_mode = Mode::idle;
-    std::unique_ptr<StreamPeer> m_peer;
-    bool m_isReliable[3] = { true, true, true };
     bool m_isRecorded = false;        // on the server
     bool m_serverRunsOn = false;      // though the stream is paused
     bool m_isServerResting = false;   // since much lies ahead
@@ -286,6 +259,9 @@ private:
     std::vector<StreamStatus> m_statuses;
     DecoderPayload m_complete; // says that all was played, when it will have been
     DecoderPayload m_message;  // being handled; here a script's abort doesn't lose it
+
+public:
+    PeerRoad peers { *this };
 };
 
 HARMLESS_BASES_END

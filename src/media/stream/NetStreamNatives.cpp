@@ -6,7 +6,6 @@
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
-#include "media/stream/StreamPeer.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
@@ -94,7 +93,7 @@ void Construct(NativeCallRecord* call)
     if (const ScriptValue peer = Argument(call, 2); peer.IsString()) {
         CharString name;
         call->player->values.ToStringInto(peer, name);
-        if (!stream->JoinPeers(name.Text()))
+        if (!stream->peers.Join(name.Text()))
             connection->DispatchStatus("NetStream.Connect.Failed", "error");
     }
     AddProperties(*call->player, object.GetObject());
@@ -263,8 +262,8 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     case kGetFarNonce: {
         static constexpr std::string PeerNames::*kNames[]
             = { &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
-        if (stream->Peer())
-            call->result = player.values.MakeString((stream->Peer()->names.*kNames[call->method - kGetFarId]).c_str());
+        if (const StreamPeer* const peer = stream->peers.Peer())
+            call->result = player.values.MakeString((peer->names.*kNames[call->method - kGetFarId]).c_str());
         break;
     }
     case kGetInfo:

@@ -2,7 +2,6 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
-#include "media/stream/StreamPeer.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -52,8 +51,7 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
 
 bool NetStream::SendData(const ScriptValue* arguments, int count)
 {
-    const bool isSubscriber = m_peer && m_peer->role == StreamPeer::Role::subscriber;
-    if ((m_mode != Mode::publishing && !isSubscriber) || count < 1 || !m_connection)
+    if ((m_mode != Mode::publishing && !peers.Is(PeerRoad::Role::subscriber)) || count < 1 || !m_connection)
         return false;
     const bool isAmf3 = m_connection->ObjectEncoding() == 3;
     SerialStream out;
@@ -106,7 +104,7 @@ bool NetStream::CallServer(const char* name, ScriptObject* responder, const Scri
             count > 1 ? arguments[1] : m_player->values.MakeNumberValue(Time() * 1000) };
         return CallServer(name, responder, values, 2);
     }
-    if (CallPeer(name, arguments, count))
+    if (peers.Call(name, arguments, count))
         return true;
     if (command == "play")
         PlayStream(arguments, count);
@@ -466,7 +464,7 @@ void NetStream::OnStatus(const ScriptValue& info)
 
 bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
-    if (OnPeerCommand(name, arguments, count))
+    if (peers.OnCommand(name, arguments, count))
         return true;
     if (std::string_view(name) != "onStatus")
         return !IsReservedName(name) && DispatchData(name, arguments, count, result);
@@ -476,7 +474,7 @@ bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int co
 
 void NetStream::OnConnectionEnded()
 {
-    LeavePeers();
+    peers.Leave();
     CloseStream();
     m_playback->Connect(nullptr, 0);
     streamId = 0;

@@ -41,6 +41,14 @@ bool NetStream::DispatchStatus(const ScriptValue& info)
         && m_player->calls.CallMethodByName(m_object, "onStatus", &info, 1);
 }
 
+bool NetStream::AsksPeerConnect(NetStream& subscriber)
+{
+    const ScriptValue asking = ScriptValue::FromObject(subscriber.m_object);
+    ScriptValue answer;
+    return !m_player->calls.CallMethodByName(m_object, "onPeerConnect", &asking, 1, &answer) || !answer.IsBoolean()
+        || answer.GetBoolean();
+}
+
 void NetStream::Raise(const ScriptValue& info)
 {
     const EnterSecurityContext scope(m_object);

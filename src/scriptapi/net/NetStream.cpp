@@ -3,7 +3,6 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "host/runtime/Clock.h"
 #include "media/stream/NetStream.h"
-#include "media/stream/StreamPeer.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
@@ -67,7 +66,7 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
     if (made)
         setPeer(peer, SlvmOneClass::kNetStream);
     const bool isJoined = [&] {
-        return !made || (peerID ? made->JoinPeers(Utf8StringCopy(peerID).c_str()) : !made->Connection()->Bridge());
+        return !made || (peerID ? made->peers.Join(Utf8StringCopy(peerID).c_str()) : !made->Connection()->Bridge());
     }();
     if (!isJoined) {
         made->Dispose();
@@ -311,7 +310,7 @@ String* NetStreamObject::peerName(std::string PeerNames::*name)
     const NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
         toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
-    return target.Peer() ? text(target.Peer()->names.*name) : nullptr;
+    return target.peers.Peer() ? text(target.peers.Peer()->names.*name) : nullptr;
 }
 
 String* NetStreamObject::get_farID()
@@ -336,12 +335,12 @@ ArrayObject* NetStreamObject::get_peerStreams()
 
 bool NetStreamObject::isReliable(int kind)
 {
-    return requireStream().IsReliable(std::clamp(kind, 0, 2));
+    return requireStream().peers.IsReliable(std::clamp(kind, 0, 2));
 }
 
 void NetStreamObject::setReliable(int kind, bool on)
 {
-    requireStream().SetReliable(std::clamp(kind, 0, 2), on);
+    requireStream().peers.SetReliable(std::clamp(kind, 0, 2), on);
 }
 
 RtmfpGroup* NetStreamObject::group()
@@ -349,12 +348,12 @@ RtmfpGroup* NetStreamObject::group()
     const NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
         toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
-    return target.Peer() ? target.Peer()->group.get() : nullptr;
+    return target.peers.Peer() ? target.peers.Peer()->group.get() : nullptr;
 }
 
 bool NetStreamObject::get_isInGroup()
 {
-    const StreamPeer* const peer = requireStream().Peer();
+    const StreamPeer* const peer = requireStream().peers.Peer();
     return peer && peer->group;
 }
 
@@ -362,7 +361,7 @@ double NetStreamObject::traffic(int number)
 {
     if (!get_isInGroup())
         return 0;
-    const StreamPeer& peer = *stream()->Peer();
+    const StreamPeer& peer = *stream()->peers.Peer();
     const GroupStreams::Traffic now = peer.group->GetStreamTraffic(peer.name.substr(peer.name.starts_with('/')));
     const uint64_t ms = GetClockMs();
     const double values[] = { now.dataOut.PerSecond(ms), now.controlOut.PerSecond(ms), now.dataIn.PerSecond(ms),
@@ -388,9 +387,9 @@ bool* NetStreamObject::sampleAccess(int kind)
     NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
         toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
-    if (!target.Peer() || !target.Playback().publisher->IsPublishing())
+    if (!target.peers.Peer() || !target.Playback().publisher->IsPublishing())
         toplevel()->throwArgumentError(ScriptError::GroupOrStreamNotReady);
-    return &target.sampleAccess[std::clamp(kind, 0, 1)];
+    return &target.peers.sampleAccess[std::clamp(kind, 0, 1)];
 }
 
 bool NetStreamObject::allowsSamples(int kind)

@@ -109,7 +109,7 @@ ArrayObject* ScriptNetStream::SubscribersOf(
     auto* const list = static_cast<ArrayObject*>(toplevel->newArray(nullptr, 0));
     const auto add = [&](ConnectionStream* each) {
         auto* const stream = dynamic_cast<ScriptNetStream*>(each);
-        if (!stream || !stream->IsSubscriberOf(publisher))
+        if (!stream || !stream->peers.IsSubscriberOf(publisher))
             return;
         const Atom value = Atom::Of(static_cast<VMObject*>(stream->m_target));
         list->push(&value, 1);
