@@ -9,6 +9,7 @@
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStreams.h"
 #include "media/video/StreamPicture.h"
+#include "memory/SerialStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -22,12 +23,6 @@
 #include <algorithm>
 #include <string_view>
 #include <utility>
-
-// Milliseconds from a script's seconds.
-static uint32_t ToMilliseconds(double seconds)
-{
-    return seconds > 0 ? uint32_t(std::min(seconds * 1000, 2147483647.0)) : 0;
-}
 
 // --- Life
 
@@ -155,14 +150,11 @@ void NetStream::CloseStream()
     m_mode = Mode::idle;
     m_bytes.reset();
     m_complete.reset();
-    ForgetServer();
+    server.Close();
     m_name.clear();
-    m_isLive = false;
     m_toldDecoder = nullptr;
     ClearFacts();
     m_statuses.clear();
-    maxPauseBufferMs = 600000;
-    m_mayReadSound = m_mayReadPictures = false;
 }
 
 void NetStream::CloseByScript()
@@ -177,7 +169,7 @@ void NetStream::CloseByScript()
     }
     const bool wasPlaying = m_mode == Mode::playing;
     if (m_mode != Mode::idle && m_connection && !IsLocal())
-        SendCommand("closeStream", nullptr, nullptr, 0);
+        server.SendCommand("closeStream", nullptr, nullptr, 0);
     CloseStream();
     if (peers.Is(PeerRoad::Role::publisher))
         peers.EndPublishing();
@@ -205,27 +197,20 @@ void NetStream::Close()
     Dispose();
 }
 
-void NetStream::Reattach(NetConnectionCore* connection)
+void NetStream::OnConnectionEnded()
 {
-    if (!m_connection || !m_connection->IsConnected() || !connection->IsConnected())
-        return;
-    m_connection->RemoveStream(this);
-    m_playback->LeaveServer();
-    m_connection = connection;
-    connection->AddStream(this);
+    peers.Leave();
+    CloseStream();
+    m_playback->Connect(nullptr, 0);
     streamId = 0;
-    m_mayReadSound = m_mayReadPictures = false;
-    // It goes out once the new server has named the stream.
-    if (m_mode == Mode::playing && m_playback->IsPaused() && !IsLocal() && !m_serverRunsOn)
-        SendPause("pause", true);
+    server.Leave();
 }
 
 // --- Settings
 
-void NetStream::SetBufferTime(double seconds)
+void NetStream::SetBufferTime(uint32_t ms)
 {
     constexpr uint32_t kLeastOfFiles = 100;
-    uint32_t ms = ToMilliseconds(seconds);
     if (IsLocal())
         ms = std::max(ms, kLeastOfFiles);
     if (ms == bufferMs)
@@ -233,43 +218,8 @@ void NetStream::SetBufferTime(double seconds)
     bufferMs = ms;
     m_playback->SetBufferTime(ms);
     m_playback->publisher->SetBufferTime(ms);
-    ApplyHistory();
-    SendBufferTime();
-}
-
-bool NetStream::SeeksInBuffer() const
-{
-    return !m_source && bufferMs && inBufferSeek && m_connection
-        && m_connection->ServerCapabilities() & NetConnectionCore::kSeeksInBuffer;
-}
-
-void NetStream::ApplyHistory()
-{
-    m_playback->SetHistory(SeeksInBuffer() ? backBufferMs : 0);
-}
-
-void NetStream::SetInBufferSeek(bool isOn)
-{
-    inBufferSeek = isOn;
-    ApplyHistory();
-}
-
-void NetStream::SetBackBufferTime(double seconds)
-{
-    backBufferMs = ToMilliseconds(seconds);
-    ApplyHistory();
-}
-
-bool NetStream::Step(int frames)
-{
-    const std::optional<StreamTime> target = SeeksInBuffer() ? m_playback->Step(frames) : std::nullopt;
-    PlayerTrace("NetStream::Step %d %s", frames, target ? "succeeded" : "failed");
-    if (!target)
-        return false;
-    m_playback->QueueStatus("NetStream.Step.Notify");
-    const ScriptValue time = m_player->values.MakeNumberValue(target->Ms());
-    TellOfBufferSeek(&time, 1, frames > 0);
-    return true;
+    server.ApplyHistory();
+    server.SendBufferTime();
 }
 
 double NetStream::Time() const
@@ -435,7 +385,7 @@ SecurityContext* NetStream::GetMediaContext(bool isAllowed, bool& isLoading)
 // The picture stays when its film is closed, and until another one has one.
 SecurityContext* NetStream::GetPictureContext(bool& isLoading)
 {
-    SecurityContext* const context = GetMediaContext(m_mayReadPictures, isLoading);
+    SecurityContext* const context = GetMediaContext(server.mayReadPictures, isLoading);
     if (!m_pictureContext)
         return context;
     isLoading = false;
@@ -466,9 +416,9 @@ void NetStream::ServiceFrame()
         RaiseStatuses();
         return;
     }
-    ServicePause();
+    server.Service();
     bool isUnreadable = false;
-    SecurityContext* const context = GetMediaContext(m_mayReadSound, isUnreadable);
+    SecurityContext* const context = GetMediaContext(server.mayReadSound, isUnreadable);
     SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
     if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();
@@ -476,7 +426,7 @@ void NetStream::ServiceFrame()
     } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
         std::vector<StreamStatus> told;
         told.swap(m_statuses);
-        SendCommand("closeStream", nullptr, nullptr, 0);
+        server.SendCommand("closeStream", nullptr, nullptr, 0);
         CloseStream();
         told.swap(m_statuses);
     }
@@ -497,7 +447,7 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     if (command == "play" || command == "play2" || command == "publish")
         FinishClose(); // else it would end what begins now
     if (!IsLocal())
-        return CallServer(name, responder, arguments, count);
+        return peers.Call(name, arguments, count) || server.Call(name, responder, arguments, count);
     if (command == "play")
         return PlayFile(arguments, count);
     if (command == "play2" || command == "loadMetadata")
@@ -509,4 +459,27 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     else if (command == "seek" && count > 0 && arguments[0].IsNumber())
         SeekFile(arguments[0].GetNumber());
     return false;
+}
+
+bool NetStream::SendData(const ScriptValue* arguments, int count)
+{
+    if ((m_mode != Mode::publishing && !peers.Is(PeerRoad::Role::subscriber)) || count < 1 || !m_connection)
+        return false;
+    const bool isAmf3 = m_connection->ObjectEncoding() == 3;
+    SerialStream out;
+    if (isAmf3)
+        out.WriteByte(0);
+    const bool isWritten = m_connection->WriteValues(out, arguments, count);
+    StreamPublisher& publisher = *m_playback->publisher;
+    std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
+        ? publisher.data.MakeMessage(
+            isAmf3 ? kData3Message : kDataMessage, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
+        : nullptr;
+    if (message)
+        publisher.statistics.NoteReceived(kDataMessage, message->Length());
+    if (message && publisher.IsDirect())
+        publisher.audience.Send(*message);
+    else
+        return publisher.data.Send(std::move(message));
+    return true;
 }

@@ -172,17 +172,18 @@ bool GetNumber(const NetStream& stream, int method, double& out)
         out = playback.AudioCodec();
         return true;
     case kGetMaxPauseBufferTime:
-        out = stream.maxPauseBufferMs / 1000.0;
+        out = stream.server.maxPauseBufferMs / 1000.0;
         return true;
     case kGetBufferTimeMax:
         out = stream.bufferMaxMs / 1000.0;
         return true;
     case kGetBackBufferTime:
-        out = stream.backBufferMs / 1000.0;
+        out = stream.server.BackBufferTime() / 1000.0;
         return true;
     case kGetBackBufferLength:
-        out = stream.SeeksInBuffer() ? stream.Playback().buffer.HistoryLength(stream.Playback().Position()) / 1000.0
-                                     : 0;
+        out = stream.server.SeeksInBuffer()
+            ? stream.Playback().buffer.HistoryLength(stream.Playback().Position()) / 1000.0
+            : 0;
         return true;
     default:
         return false;
@@ -243,7 +244,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         stream->SendData(call->arguments, call->argumentCount);
         break;
     case kSetBufferTime:
-        stream->SetBufferTime(NumberArgument(call, 0));
+        stream->SetBufferTime(MillisecondsArgument(call, 0));
         break;
     case kGetCheckPolicyFile:
         call->result.SetBoolean(stream->checkPolicyFile);
@@ -252,7 +253,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         stream->checkPolicyFile = player.values.ToBoolean(Argument(call, 0));
         break;
     case kSetStreamId:
-        stream->SetStreamId(uint32_t(std::max(TruncatedArgument(call, 1), 0)));
+        stream->server.SetStreamId(uint32_t(std::max(TruncatedArgument(call, 1), 0)));
         break;
     case kCall:
         CallStream(call, *stream);
@@ -272,28 +273,28 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     case kAttach: {
         const ScriptValue other = Argument(call, 1);
         if (NetConnectionCore* const connection = other.IsObject() ? NetConnectionCore::Of(other.GetObject()) : nullptr)
-            stream->Reattach(connection);
+            stream->server.Reattach(connection);
         break;
     }
     case kSetMaxPauseBufferTime:
-        stream->maxPauseBufferMs = MillisecondsArgument(call, 0);
+        stream->server.maxPauseBufferMs = MillisecondsArgument(call, 0);
         break;
     case kSetBufferTimeMax:
         stream->bufferMaxMs = MillisecondsArgument(call, 0);
         stream->Playback().SetMostBufferTime(stream->bufferMaxMs);
         break;
     case kSetBackBufferTime:
-        stream->SetBackBufferTime(NumberArgument(call, 0));
+        stream->server.SetBackBufferTime(MillisecondsArgument(call, 0));
         break;
     case kStep:
         if (call->argumentCount > 3)
-            stream->Step(TruncatedArgument(call, 3));
+            stream->server.Step(TruncatedArgument(call, 3));
         break;
     case kGetInBufferSeek:
-        call->result.SetBoolean(stream->SeeksInBuffer());
+        call->result.SetBoolean(stream->server.SeeksInBuffer());
         break;
     case kSetInBufferSeek:
-        stream->SetInBufferSeek(player.values.ToBoolean(Argument(call, 0)));
+        stream->server.SetInBufferSeek(player.values.ToBoolean(Argument(call, 0)));
         break;
     default:
         break;

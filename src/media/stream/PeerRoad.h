@@ -38,10 +38,7 @@ class PeerRoad final : public StreamRoad {
 public:
     using Role = StreamPeer::Role;
 
-    explicit PeerRoad(NetStream& stream)
-        : StreamRoad(stream)
-    {
-    }
+    using StreamRoad::StreamRoad;
 
     // What the stream was made with: null or "connectToZMS" for the server, "LocalPublisher" for none,
     // "directConnections" to send to all programs that ask, or the ID of a program that does. False: this connection

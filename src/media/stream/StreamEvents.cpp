@@ -134,12 +134,22 @@ ScriptValue NetStream::ReadFacts(Facts kind)
 // --- Data, when its time has come
 
 // Methods of content that senders may not call.
-bool NetStream::IsReservedName(const char* name)
+static bool IsReservedName(const char* name)
 {
     static constexpr const char* kNames[] = { "publish", "play", "receiveAudio", "receiveVideo", "pause", "seek",
         "close", "attachAudio", "attachVideo", "send", "call", "onStatus", "setBufferTime", "play2", "getBufferInfo",
         "onPeerConnect", "appendBytes", "appendBytesAction" };
     return std::ranges::any_of(kNames, [&](const char* reserved) { return strcmp(name, reserved) == 0; });
+}
+
+bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    if (peers.OnCommand(name, arguments, count))
+        return true;
+    if (std::string_view(name) != "onStatus")
+        return !IsReservedName(name) && DispatchData(name, arguments, count, result);
+    server.OnStatus(count > 0 ? arguments[0] : ScriptValue());
+    return true;
 }
 
 void NetStream::DeliverMessage(const TCMessage& message)
@@ -160,8 +170,8 @@ void NetStream::DeliverMessage(const TCMessage& message)
         // A file can't allow what only a server may.
         const auto allows
             = [&](int i) { return !IsLocal() && count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
-        m_mayReadSound = allows(1);
-        m_mayReadPictures = allows(2);
+        server.mayReadSound = allows(1);
+        server.mayReadPictures = allows(2);
         return;
     }
     const bool isXmp = name.Equals("onXMPData");

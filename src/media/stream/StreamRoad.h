@@ -12,7 +12,7 @@ class NetStream;
 class StreamPlayback;
 struct StreamStatus;
 
-// The way that a stream's sound and pictures take: from or to another program (PeerRoad).
+// The way that a stream's sound and pictures take: from or to another program (PeerRoad), or a server (ServerRoad).
 //
 // A NetStream has all of them, since its connection may end and lead elsewhere afterwards. Each keeps what it alone
 // needs; whatever came, the stream shows it and tells scripts.
@@ -20,12 +20,11 @@ class StreamRoad {
 public:
     enum class Mode { idle, publishing, playing };
 
+    explicit StreamRoad(NetStream& stream);
     StreamRoad(const StreamRoad&) = delete;
     StreamRoad& operator=(const StreamRoad&) = delete;
 
 protected:
-    explicit StreamRoad(NetStream& stream);
-
     static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index);
 
     NetStream& m_stream;

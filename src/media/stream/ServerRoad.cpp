@@ -1,4 +1,4 @@
-// What a NetStream says to a server, and what it hears from there.
+#include "media/stream/ServerRoad.h"
 
 #include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
@@ -14,22 +14,19 @@
 #include <string_view>
 #include <utility>
 
-static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index)
-{
-    return index < count ? arguments[index] : ScriptValue();
-}
+using enum ControlEvent::Number;
 
 // --- Sending
 
-bool NetStream::SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+bool ServerRoad::SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
     if (!m_connection || !m_connection->IO())
         return false;
     const uint32_t id = responder ? m_connection->NextTransaction() : 0;
     constexpr int kFirst = 3;
-    if (count > kMaxValues - kFirst)
+    if (count > NetStream::kMaxValues - kFirst)
         return false;
-    ScriptValue values[kMaxValues];
+    ScriptValue values[NetStream::kMaxValues];
     values[0] = m_player->values.MakeString(name);
     values[1] = m_player->values.MakeNumberValue(id);
     values[2].SetNull();
@@ -43,87 +40,76 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
     if (!m_connection || !isWritten || out.Size() > TCMessage::kMaxLength)
         return false;
     if (responder)
-        m_connection->AddPendingCall(
-            new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id, streamId));
+        m_connection->AddPendingCall(new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize)
+                PendingCall(responder, id, m_stream.streamId));
     return m_playback->publisher->data.SendData(isAmf3 ? kCommand3Message : kCommandMessage,
         uint32_t(m_player->frames.Now()), out.Data(), uint32_t(out.Size()));
 }
 
-bool NetStream::SendData(const ScriptValue* arguments, int count)
+void ServerRoad::SetStreamId(uint32_t id)
 {
-    if ((m_mode != Mode::publishing && !peers.Is(PeerRoad::Role::subscriber)) || count < 1 || !m_connection)
-        return false;
-    const bool isAmf3 = m_connection->ObjectEncoding() == 3;
-    SerialStream out;
-    if (isAmf3)
-        out.WriteByte(0);
-    const bool isWritten = m_connection->WriteValues(out, arguments, count);
-    StreamPublisher& publisher = *m_playback->publisher;
-    std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
-        ? publisher.data.MakeMessage(
-            isAmf3 ? kData3Message : kDataMessage, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
-        : nullptr;
-    if (message)
-        publisher.statistics.NoteReceived(kDataMessage, message->Length());
-    if (message && publisher.IsDirect())
-        publisher.audience.Send(*message);
-    else
-        return publisher.data.Send(std::move(message));
-    return true;
-}
-
-void NetStream::SetStreamId(uint32_t id)
-{
-    if (!m_connection || IsLocal())
+    if (!m_connection || m_stream.IsLocal())
         return;
-    streamId = id;
+    m_stream.streamId = id;
     m_playback->Connect(id ? m_connection->IO() : nullptr, id);
-    if (bufferMs)
+    if (m_stream.bufferMs)
         SendBufferTime();
 }
 
-// Servers send ahead so much.
-void NetStream::SendBufferTime()
+void ServerRoad::Reattach(NetConnectionCore* connection)
 {
-    if (!m_connection || !m_connection->IO() || !streamId)
+    if (!m_connection || !m_connection->IsConnected() || !connection->IsConnected())
+        return;
+    m_connection->RemoveStream(&m_stream);
+    m_playback->LeaveServer();
+    m_stream.m_connection = connection;
+    connection->AddStream(&m_stream);
+    m_stream.streamId = 0;
+    mayReadSound = mayReadPictures = false;
+    // It goes out once the new server has named the stream.
+    if (m_mode == Mode::playing && m_playback->IsPaused() && !m_stream.IsLocal() && !m_serverRunsOn)
+        SendPause("pause", true);
+}
+
+// Servers send ahead so much.
+void ServerRoad::SendBufferTime()
+{
+    if (!m_connection || !m_connection->IO() || !m_stream.streamId)
         return;
     SerialStream out;
-    out.WriteU16(ControlEvent::kSetBufferLength);
-    out.WriteU32(streamId);
-    out.WriteU32(bufferMs);
+    out.WriteU16(kSetBufferLength);
+    out.WriteU32(m_stream.streamId);
+    out.WriteU32(m_stream.bufferMs);
     m_connection->IO()->SendUserControl(out.Data(), uint32_t(out.Size()));
 }
 
 // --- Commands
 
-bool NetStream::CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+bool ServerRoad::Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
     const std::string_view command(name);
     if (command == "pause" && !ArgumentAt(arguments, count, 0).IsBoolean()) { // servers want to hear which
         const ScriptValue values[] = { ScriptValue::FromBoolean(!m_playback->IsPaused()),
-            count > 1 ? arguments[1] : m_player->values.MakeNumberValue(Time() * 1000) };
-        return CallServer(name, responder, values, 2);
+            count > 1 ? arguments[1] : m_player->values.MakeNumberValue(m_stream.Time() * 1000) };
+        return Call(name, responder, values, 2);
     }
-    if (peers.Call(name, arguments, count))
-        return true;
     if (command == "play")
-        PlayStream(arguments, count);
+        Play(arguments, count);
     else if (command == "publish")
         Publish(arguments, count);
     else if (((command == "play2" || command == "loadMetadata") && Play2(arguments, count, responder))
-        || (command == "seek" && SeekStream(arguments, count))
-        || (command == "pause" && PauseStream(arguments[0].GetBoolean())))
+        || (command == "seek" && Seek(arguments, count)) || (command == "pause" && Pause(arguments[0].GetBoolean())))
         return true;
     return SendCommand(name, responder, arguments, count);
 }
 
 // A name, where to begin, how long, and whether what plays now is to end.
-void NetStream::PlayStream(const ScriptValue* arguments, int count)
+void ServerRoad::Play(const ScriptValue* arguments, int count)
 {
     constexpr int kResets = 3;
     constexpr size_t kMostAsked = 100; // of a server that never answers
     if (m_mode == Mode::publishing)
-        CloseStream();
+        m_stream.CloseStream();
     const ScriptValue name = ArgumentAt(arguments, count, 0);
     const ScriptValue resets = ArgumentAt(arguments, count, kResets);
     if (name.IsBoolean() && !name.GetBoolean()) {
@@ -144,12 +130,12 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
         m_asked.push_back(film.Text());
     }
     m_isRecorded = false;
-    m_metaWidth = m_metaHeight = 0;
-    m_complete.reset();
-    ForgetServer();
-    ClearFacts();
-    m_playback->SetBufferTime(bufferMs);
-    m_playback->SetMostBufferTime(bufferMaxMs);
+    m_stream.m_metaWidth = m_stream.m_metaHeight = 0;
+    m_stream.m_complete.reset();
+    Forget();
+    m_stream.ClearFacts();
+    m_playback->SetBufferTime(m_stream.bufferMs);
+    m_playback->SetMostBufferTime(m_stream.bufferMaxMs);
     m_playback->SetLive(true);
     ApplyHistory();
     const bool hasPlayed = m_playback->HasPlayed();
@@ -159,14 +145,14 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
 }
 
 // What it played before may still be on its way, and the news of that one's end.
-void NetStream::AwaitBegin()
+void ServerRoad::AwaitBegin()
 {
     m_awaitsBegin = true;
     m_playback->DiscardUntilBegin();
 }
 
 // The same with an object, and with ways to go from one stream to another.
-bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* responder)
+bool ServerRoad::Play2(const ScriptValue* arguments, int count, ScriptObject* responder)
 {
     const ScriptValue options = ArgumentAt(arguments, count, 0);
     if (!options.IsObject())
@@ -180,10 +166,10 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
         m_player->values.ToStringInto(option("transition"), transition);
     if (transition.Equals("stop")) {
         const ScriptValue no = ScriptValue::FromBoolean(false);
-        return CallServer("play", responder, &no, 1);
+        return Call("play", responder, &no, 1);
     }
-    if (transition.Equals("resume") && (BufferLength() > 0 || Time() > 0)) {
-        options.GetObject()->SetNumberMemberByName("offset", Time());
+    if (transition.Equals("resume") && (m_stream.BufferLength() > 0 || m_stream.Time() > 0)) {
+        options.GetObject()->SetNumberMemberByName("offset", m_stream.Time());
         m_isServerResting = false;
         m_playback->DiscardUntilBegin();
         return false;
@@ -195,10 +181,10 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
         if (offset.GetNumber() < 0) {
             // Beyond what the decoder has already, and not so far that the viewer waits for it.
             const double next = m_playback->BeginSwitch().Seconds();
-            PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", Time(), next);
+            PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", m_stream.Time(), next);
             options.GetObject()->SetNumberMemberByName("offset", next);
             m_isSwitching = true;
-        } else if (offset.GetNumber() <= Time()) {
+        } else if (offset.GetNumber() <= m_stream.Time()) {
             m_statuses.push_back(
                 { "NetStream.Play.Failed", "error", "Switch offset is earlier than current stream time" });
             return true;
@@ -219,19 +205,19 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
               m_player->values.MakeNumberValue(length.IsNumber() ? length.GetNumber() * 1000 : -1),
               ScriptValue::FromBoolean(false) };
     const int given = appends ? 4 : length.IsNumber() ? 3 : start.IsNumber() ? 2 : 1;
-    return CallServer("play", responder, values, given);
+    return Call("play", responder, values, given);
 }
 
-bool NetStream::PauseStream(bool wanted)
+bool ServerRoad::Pause(bool wanted)
 {
-    PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", streamId);
+    PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", m_stream.streamId);
     if (m_mode == Mode::idle && !wanted) {
         PlayAgain();
         return false;
     }
     if (m_mode != Mode::playing)
         return false;
-    if (m_isRecorded && bufferMs) {
+    if (m_isRecorded && m_stream.bufferMs) {
         PauseBuffered(wanted);
         return true;
     }
@@ -244,7 +230,7 @@ bool NetStream::PauseStream(bool wanted)
 
 // A server that sends a recorded stream goes on for a while, so that the stream can, too, as
 // soon as it is resumed.
-void NetStream::PauseBuffered(bool wanted)
+void ServerRoad::PauseBuffered(bool wanted)
 {
     constexpr uint32_t kEnoughMs = 600000;
     if (wanted == m_playback->IsPaused())
@@ -252,7 +238,7 @@ void NetStream::PauseBuffered(bool wanted)
     m_playback->SetPaused(wanted);
     m_playback->QueueStatus(wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify");
     if (wanted) {
-        m_serverRunsOn = BufferLength() <= std::max(2 * uint64_t(bufferMs), uint64_t(kEnoughMs));
+        m_serverRunsOn = m_stream.BufferLength() <= std::max(2 * uint64_t(m_stream.bufferMs), uint64_t(kEnoughMs));
         SendPause(m_serverRunsOn ? "pauseRaw" : "pause", true);
         return;
     }
@@ -267,25 +253,27 @@ void NetStream::PauseBuffered(bool wanted)
 }
 
 // After a "pause" the server goes on behind what has come.
-void NetStream::SendPause(const char* name, bool isPaused)
+void ServerRoad::SendPause(const char* name, bool isPaused)
 {
     const bool isRaw = std::string_view(name) == "pauseRaw";
-    const double ms = isRaw ? std::floor(Time()) * 1000 : m_playback->NewestTime().Ms();
+    const double ms = isRaw ? std::floor(m_stream.Time()) * 1000 : m_playback->NewestTime().Ms();
     const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->values.MakeNumberValue(ms) };
     if (isRaw)
-        PlayerTrace("NetStream::%x Sending Raw-%s at %d time", streamId, isPaused ? "pause" : "resume", int(ms));
+        PlayerTrace(
+            "NetStream::%x Sending Raw-%s at %d time", m_stream.streamId, isPaused ? "pause" : "resume", int(ms));
     SendCommand(name, nullptr, values, 2);
     m_pausesSent += isPaused && !isRaw;
 }
 
-void NetStream::ServicePause()
+void ServerRoad::Service()
 {
     constexpr uint32_t kEnoughMs = 60000;
     constexpr double kFewMs = 30000;
-    if (m_isServerResting && BufferLength() < std::max<double>(bufferMs, kFewMs))
+    if (m_isServerResting && m_stream.BufferLength() < std::max<double>(m_stream.bufferMs, kFewMs))
         Transmit(true);
     if (!m_serverRunsOn
-        || BufferLength() < std::min<double>(maxPauseBufferMs, std::max(2.0 * bufferMs, double(kEnoughMs))))
+        || m_stream.BufferLength()
+            < std::min<double>(maxPauseBufferMs, std::max(2.0 * m_stream.bufferMs, double(kEnoughMs))))
         return;
     PlayerTrace("TeleStream::Delayed pause sent to the server.");
     m_serverRunsOn = false;
@@ -293,21 +281,28 @@ void NetStream::ServicePause()
 }
 
 // A closed stream plays what it played last.
-void NetStream::PlayAgain()
+void ServerRoad::PlayAgain()
 {
-    m_playback->SetBufferTime(bufferMs);
+    m_playback->SetBufferTime(m_stream.bufferMs);
     m_playback->Play();
     m_mode = Mode::playing;
 }
 
-void NetStream::ForgetServer()
+void ServerRoad::Close()
+{
+    Forget();
+    maxPauseBufferMs = kMaxPauseBufferMs;
+    mayReadSound = mayReadPictures = false;
+}
+
+void ServerRoad::Forget()
 {
     m_serverRunsOn = m_isServerResting = m_isSwitching = m_awaitsBegin = false;
     m_pausesSent = 0;
 }
 
 // The server goes on from the newest message that is here.
-void NetStream::Transmit(bool isOn)
+void ServerRoad::Transmit(bool isOn)
 {
     const ScriptValue values[] = { ScriptValue::FromBoolean(m_playback->IsPaused()),
         m_player->values.MakeNumberValue(m_playback->NewestTime().Ms()) };
@@ -317,25 +312,25 @@ void NetStream::Transmit(bool isOn)
 }
 
 // The server has nothing to do, but may have to send more now, or less.
-void NetStream::TellOfBufferSeek(const ScriptValue* arguments, int count, bool isForward)
+void ServerRoad::TellOfBufferSeek(const ScriptValue* arguments, int count, bool isForward)
 {
     constexpr double kPlentyMs = 90000;
     SendCommand("seekRaw", nullptr, arguments, count);
-    if (isForward && BufferLength() < bufferMs && m_isRecorded && !m_isSwitching)
+    if (isForward && m_stream.BufferLength() < m_stream.bufferMs && m_isRecorded && !m_isSwitching)
         Transmit(true);
-    else if (!m_playback->IsPaused() && BufferLength() > std::max(3.0 * bufferMs, kPlentyMs))
+    else if (!m_playback->IsPaused() && m_stream.BufferLength() > std::max(3.0 * m_stream.bufferMs, kPlentyMs))
         Transmit(false);
 }
 
-bool NetStream::SeekStream(const ScriptValue* arguments, int count)
+bool ServerRoad::Seek(const ScriptValue* arguments, int count)
 {
     const ScriptValue offset = ArgumentAt(arguments, count, 0);
     if (m_mode == Mode::publishing || !offset.IsNumber())
         return false;
     const double ms = offset.GetNumber();
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
-    PlayerTrace("NetStream::seek %x %d", streamId, time);
-    TellOfSeek(time);
+    PlayerTrace("NetStream::seek %x %d", m_stream.streamId, time);
+    m_stream.TellOfSeek(time);
     const StreamTime target { uint32_t(time) };
     const bool isForward = target >= m_playback->Position();
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(target)) {
@@ -345,39 +340,76 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         return true;
     }
     if (m_mode == Mode::idle) {
-        PlayerTrace("NetStream::seek %x (Closed RTMP stream)", streamId);
+        PlayerTrace("NetStream::seek %x (Closed RTMP stream)", m_stream.streamId);
         PlayAgain();
     }
     m_isServerResting = false;
-    m_complete.reset(); // it will be told again
+    m_stream.m_complete.reset(); // it will be told again
     m_playback->Restart(target);
     AwaitBegin();
     return false;
 }
 
-void NetStream::Publish(const ScriptValue* arguments, int count)
+void ServerRoad::Publish(const ScriptValue* arguments, int count)
 {
     const ScriptValue name = ArgumentAt(arguments, count, 0);
     if (m_mode == Mode::playing)
-        CloseStream();
+        m_stream.CloseStream();
     if (name.IsBoolean() && !name.GetBoolean()) {
         m_playback->publisher->End();
         m_mode = Mode::idle;
         return;
     }
     m_mode = Mode::publishing;
-    m_playback->publisher->BeginSending(bufferMs);
+    m_playback->publisher->BeginSending(m_stream.bufferMs);
+}
+
+// --- Seeks in what has come
+
+bool ServerRoad::SeeksInBuffer() const
+{
+    return !m_stream.m_source && m_stream.bufferMs && m_seeksInBuffer && m_connection
+        && m_connection->ServerCapabilities() & NetConnectionCore::kSeeksInBuffer;
+}
+
+void ServerRoad::ApplyHistory()
+{
+    m_playback->SetHistory(SeeksInBuffer() ? m_backBufferMs : 0);
+}
+
+void ServerRoad::SetInBufferSeek(bool isOn)
+{
+    m_seeksInBuffer = isOn;
+    ApplyHistory();
+}
+
+void ServerRoad::SetBackBufferTime(uint32_t ms)
+{
+    m_backBufferMs = ms;
+    ApplyHistory();
+}
+
+bool ServerRoad::Step(int frames)
+{
+    const std::optional<StreamTime> target = SeeksInBuffer() ? m_playback->Step(frames) : std::nullopt;
+    PlayerTrace("NetStream::Step %d %s", frames, target ? "succeeded" : "failed");
+    if (!target)
+        return false;
+    m_playback->QueueStatus("NetStream.Step.Notify");
+    const ScriptValue time = m_player->values.MakeNumberValue(target->Ms());
+    TellOfBufferSeek(&time, 1, frames > 0);
+    return true;
 }
 
 // --- What the server says
 
-void NetStream::EndByServer()
+void ServerRoad::OnEnd()
 {
     if (!m_awaitsBegin)
         m_playback->EndOfStream();
 }
 
-void NetStream::OnStreamEvent(uint16_t event)
+void ServerRoad::OnStreamEvent(uint16_t event)
 {
     switch (event) {
     case kStreamBegin:
@@ -385,16 +417,15 @@ void NetStream::OnStreamEvent(uint16_t event)
             break; // it may be one of the others, and the server is about to name it
         m_awaitsBegin = false;
         if (m_mode == Mode::playing && m_playback->BeginStream())
-            m_complete.reset(); // it will be told again
+            m_stream.m_complete.reset(); // it will be told again
         break;
     case kStreamEnd:
     case kStreamDry:
-        EndByServer();
+        OnEnd();
         break;
     case kStreamIsRecorded:
     case kStreamIsLive:
         m_isRecorded = event == kStreamIsRecorded;
-        m_isLive = !m_isRecorded;
         m_playback->SetLive(!m_isRecorded);
         break;
     case kBufferEmpty:
@@ -407,14 +438,14 @@ void NetStream::OnStreamEvent(uint16_t event)
 }
 
 // A page may go from film to film faster than the server's answers come.
-bool NetStream::IsOfEarlierFilm(const CharString& code, const CharString& film) const
+bool ServerRoad::IsOfEarlierFilm(const CharString& code, const CharString& film) const
 {
     const auto asked = std::ranges::find(m_asked, film.Text());
     return (m_awaitsBegin && code.Equals("NetStream.Play.Stop"))
         || (asked != m_asked.end() && asked + 1 != m_asked.end());
 }
 
-void NetStream::OnStatus(const ScriptValue& info)
+void ServerRoad::OnStatus(const ScriptValue& info)
 {
     if (!info.IsObject())
         return;
@@ -430,7 +461,7 @@ void NetStream::OnStatus(const ScriptValue& info)
     if (IsOfEarlierFilm(code, film))
         return;
     // The stream has told of its own pauses.
-    if (m_isRecorded && bufferMs) {
+    if (m_isRecorded && m_stream.bufferMs) {
         if (code.Equals("NetStream.Unpause.Notify"))
             return;
         if (code.Equals("NetStream.Pause.Notify") && m_pausesSent > 0) {
@@ -439,7 +470,7 @@ void NetStream::OnStatus(const ScriptValue& info)
         }
     }
     if (code.Equals("NetStream.Play.Stop") && m_isRecorded)
-        EndByServer();
+        OnEnd();
     if (code.Equals("NetStream.Play.UnpublishNotify"))
         m_playback->PublisherHasLeft();
     if (code.Equals("NetStream.Play.PublishNotify"))
@@ -450,33 +481,14 @@ void NetStream::OnStatus(const ScriptValue& info)
     if (m_awaitsBegin && (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Seek.Failed")))
         OnStreamEvent(kStreamBegin);
     if (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Play.Transition")) {
-        m_name = film.Text();
+        m_stream.m_name = film.Text();
         m_isSwitching = false;
     }
     const int session = m_playback->publisher->Session();
-    Raise(info);
+    m_stream.Raise(info);
     // The content may have tried another name at once.
     if (code.Equals("NetStream.Publish.BadName") && session == m_playback->publisher->Session()) {
         SendCommand("closeStream", nullptr, nullptr, 0);
-        CloseStream();
+        m_stream.CloseStream();
     }
-}
-
-bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
-{
-    if (peers.OnCommand(name, arguments, count))
-        return true;
-    if (std::string_view(name) != "onStatus")
-        return !IsReservedName(name) && DispatchData(name, arguments, count, result);
-    OnStatus(ArgumentAt(arguments, count, 0));
-    return true;
-}
-
-void NetStream::OnConnectionEnded()
-{
-    peers.Leave();
-    CloseStream();
-    m_playback->Connect(nullptr, 0);
-    streamId = 0;
-    m_asked.clear();
 }

@@ -52,7 +52,7 @@ protected:
               "  other.connect('rtmp://127.0.0.1:' + port + '/app'); };");
         m_isConnected = true;
         ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
-        Stream().SetStreamId(1);
+        Stream().server.SetStreamId(1);
         const ScriptValue name = player->values.MakeString("film");
         Stream().Call("play", nullptr, &name, 1);
         Stream().OnStreamEvent(ConnectionStream::kStreamIsRecorded);
@@ -125,7 +125,7 @@ TEST_F(FilmServer, LongPausesKeepWhatHasCome)
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
-    Stream().maxPauseBufferMs = 100;
+    Stream().server.maxPauseBufferMs = 100;
     Stream().Call("pause", nullptr, nullptr, 0);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
     Stream().Call("pause", nullptr, nullptr, 0);
@@ -164,7 +164,7 @@ TEST_F(FilmServer, RefusedNamesAreClosed)
 TEST_F(FilmServer, SeeksInWhatHasCome)
 {
     Play();
-    Stream().SetInBufferSeek(true);
+    Stream().server.SetInBufferSeek(true);
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
@@ -193,7 +193,7 @@ TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 {
     Play();
     Stream().OnStreamEvent(ConnectionStream::kStreamIsLive);
-    Stream().SetInBufferSeek(true);
+    Stream().server.SetInBufferSeek(true);
     for (uint32_t ms = 0; ms < 2000; ms += 100)
         SendSound(60000 + ms);
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 61500; }));
@@ -206,7 +206,7 @@ TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 TEST_F(FilmServer, ResumedStreamsBeginOnce)
 {
     Play();
-    Stream().SetInBufferSeek(true);
+    Stream().server.SetInBufferSeek(true);
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
@@ -224,7 +224,7 @@ TEST_F(FilmServer, ResumedStreamsBeginOnce)
 TEST_F(FilmServer, PicturesComeBehindThoseThatWereHeld)
 {
     Play();
-    Stream().SetInBufferSeek(true);
+    Stream().server.SetInBufferSeek(true);
     for (uint32_t ms = 0; ms < 2000; ms += 100)
         SendSound(ms);
     Send(9, 0, { 0x17, 1, 0, 0, 0 });
@@ -337,8 +337,8 @@ TEST_F(FilmServer, PausedStreamsArePausedAtTheNextServer)
     player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "join", &port, 1);
     ASSERT_TRUE(PlayUntilTraced("joined"));
     NetConnectionCore* const other = NetConnectionCore::Of(Variable("other").GetObject());
-    Stream().Reattach(other);
-    Stream().SetStreamId(7);
+    Stream().server.Reattach(other);
+    Stream().server.SetStreamId(7);
     PlayFor(10);
     other->Close();
     PlayFor(10);

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "media/stream/StreamRoad.h"
+
+#include <string>
+
+class CharString;
+
+// To and from a server, or from another program, which answers as one does.
+class ServerRoad final : public StreamRoad {
+public:
+    using StreamRoad::StreamRoad;
+
+    void SetStreamId(uint32_t id); // the server has named the stream
+    void Reattach(NetConnectionCore* connection);
+    bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    void SendBufferTime();
+    void ApplyHistory();
+    void Service();
+    void Close();
+    void Leave() { m_asked.clear(); } // the server has gone
+
+    void OnStreamEvent(uint16_t event);
+    void OnStatus(const ScriptValue& info);
+
+    void SetInBufferSeek(bool isOn);
+    void SetBackBufferTime(uint32_t ms);
+    uint32_t BackBufferTime() const { return m_backBufferMs; }
+    bool SeeksInBuffer() const;
+    bool Step(int frames);
+
+    static constexpr uint32_t kMaxPauseBufferMs = 600000;
+    uint32_t maxPauseBufferMs = kMaxPauseBufferMs;
+    bool mayReadSound = false; // what it sends
+    bool mayReadPictures = false;
+
+private:
+    void Play(const ScriptValue* arguments, int count);
+    void AwaitBegin();
+    bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
+    bool Pause(bool wanted);
+    void PauseBuffered(bool wanted);
+    void SendPause(const char* name, bool isPaused);
+    void PlayAgain();
+    void Forget();
+    void Transmit(bool isOn);
+    void TellOfBufferSeek(const ScriptValue* arguments, int count, bool isForward);
+    bool Seek(const ScriptValue* arguments, int count);
+    void Publish(const ScriptValue* arguments, int count);
+    void OnEnd();
+    bool IsOfEarlierFilm(const CharString& code, const CharString& film) const;
+
+    uint32_t m_backBufferMs = 30000;
+    bool m_seeksInBuffer = false;     // as the script wants
+    bool m_isRecorded = false;        // on the server
+    bool m_serverRunsOn = false;      // though the stream is paused
+    bool m_isServerResting = false;   // since much lies ahead
+    bool m_isSwitching = false;       // to another stream
+    bool m_awaitsBegin = false;       // of what was asked for last
+    std::vector<std::string> m_asked; // for these films the server was asked, until the last one begins
+    int m_pausesSent = 0;             // that the server is still to confirm
+};
