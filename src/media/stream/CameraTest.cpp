@@ -339,7 +339,7 @@ TEST_F(Cameras, AreRecorded)
     const ScriptValue yes = ScriptValue::FromBoolean(true);
     for (const char* const name : { "/film.flv", "/film.mp4" }) {
         SCOPED_TRACE(name);
-        stream.Record(ZyrelFileString((Folder() + name).c_str()));
+        stream.file.Record(ZyrelFileString((Folder() + name).c_str()));
         ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds / 2; }));
         stream.Call("pause", nullptr, &yes, 1);
         const double paused = stream.Time();

@@ -538,7 +538,7 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
     };
     EXPECT_TRUE(drained([&] { return traces.ends_with("NetStream.Play.Failed\nNetStream.Play.Stop\n"); })) << traces;
     EXPECT_GT(Stream().Playback().Position().Ms(), 500);
-    EXPECT_EQ(Stream().BytesTotal(), kLength);
+    EXPECT_EQ(Stream().file.BytesTotal(), kLength);
 
     const ScriptValue noise = player->values.MakeString((site + "/noise").c_str());
     Stream().Call("play", nullptr, &noise, 1);

@@ -145,7 +145,7 @@ bool GetNumber(const NetStream& stream, int method, double& out)
         out = stream.Time();
         return true;
     case kGetCurrentFps:
-        out = stream.FrameRate();
+        out = stream.Statistics().ShownFrameRate();
         return true;
     case kGetBufferTime:
         out = stream.bufferMs / 1000.0;
@@ -157,10 +157,10 @@ bool GetNumber(const NetStream& stream, int method, double& out)
         out = stream.bufferMs ? 0 : stream.BufferLength() / 1000;
         return true;
     case kGetBytesLoaded:
-        out = double(stream.BytesLoaded());
+        out = double(stream.file.BytesLoaded());
         return true;
     case kGetBytesTotal:
-        out = double(stream.BytesTotal());
+        out = double(stream.file.BytesTotal());
         return true;
     case kGetTotalFrames:
         out = playback.Decoder() ? playback.Decoder()->DecodedFrames() : 0;
@@ -178,7 +178,7 @@ bool GetNumber(const NetStream& stream, int method, double& out)
         out = stream.bufferMaxMs / 1000.0;
         return true;
     case kGetBackBufferTime:
-        out = stream.server.BackBufferTime() / 1000.0;
+        out = stream.server.backBufferMs / 1000.0;
         return true;
     case kGetBackBufferLength:
         out = stream.server.SeeksInBuffer()
@@ -247,10 +247,10 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         stream->SetBufferTime(MillisecondsArgument(call, 0));
         break;
     case kGetCheckPolicyFile:
-        call->result.SetBoolean(stream->checkPolicyFile);
+        call->result.SetBoolean(stream->file.checkPolicyFile);
         break;
     case kSetCheckPolicyFile:
-        stream->checkPolicyFile = player.values.ToBoolean(Argument(call, 0));
+        stream->file.checkPolicyFile = player.values.ToBoolean(Argument(call, 0));
         break;
     case kSetStreamId:
         stream->server.SetStreamId(uint32_t(std::max(TruncatedArgument(call, 1), 0)));
@@ -284,7 +284,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         stream->Playback().SetMostBufferTime(stream->bufferMaxMs);
         break;
     case kSetBackBufferTime:
-        stream->server.SetBackBufferTime(MillisecondsArgument(call, 0));
+        stream->server.backBufferMs = MillisecondsArgument(call, 0);
         break;
     case kStep:
         if (call->argumentCount > 3)
@@ -294,7 +294,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         call->result.SetBoolean(stream->server.SeeksInBuffer());
         break;
     case kSetInBufferSeek:
-        stream->server.SetInBufferSeek(player.values.ToBoolean(Argument(call, 0)));
+        stream->server.inBufferSeek = player.values.ToBoolean(Argument(call, 0));
         break;
     default:
         break;

@@ -76,12 +76,6 @@ void NetStreams::Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& p
     m_playbacks.push_back(playback);
 }
 
-void NetStreams::LetEnd(std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source,
-    FileDownload* download, std::shared_ptr<Recording> recording)
-{
-    m_ending.push_back({ std::move(playback), std::move(source), download, std::move(recording) });
-}
-
 void NetStreams::FreeEnded()
 {
     for (Ending& ending : m_ending) {

@@ -8,7 +8,6 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"

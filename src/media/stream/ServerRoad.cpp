@@ -137,7 +137,6 @@ void ServerRoad::Play(const ScriptValue* arguments, int count)
     m_playback->SetBufferTime(m_stream.bufferMs);
     m_playback->SetMostBufferTime(m_stream.bufferMaxMs);
     m_playback->SetLive(true);
-    ApplyHistory();
     const bool hasPlayed = m_playback->HasPlayed();
     m_playback->Play();
     if (hasPlayed)
@@ -178,19 +177,18 @@ bool ServerRoad::Play2(const ScriptValue* arguments, int count, ScriptObject* re
         const ScriptValue offset = option("offset");
         if (!offset.IsNumber())
             return false;
-        if (offset.GetNumber() < 0) {
-            // Beyond what the decoder has already, and not so far that the viewer waits for it.
-            const double next = m_playback->BeginSwitch().Seconds();
-            PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", m_stream.Time(), next);
-            options.GetObject()->SetNumberMemberByName("offset", next);
-            m_isSwitching = true;
-        } else if (offset.GetNumber() <= m_stream.Time()) {
+        const bool isFree = offset.GetNumber() < 0;
+        if (!isFree && offset.GetNumber() <= m_stream.Time()) {
             m_statuses.push_back(
                 { "NetStream.Play.Failed", "error", "Switch offset is earlier than current stream time" });
             return true;
-        } else {
-            m_playback->BeginSwitch();
-            m_isSwitching = true;
+        }
+        m_isSwitching = true;
+        // Beyond what the decoder has already, and not so far that the viewer waits for it.
+        const double next = m_playback->BeginSwitch().Seconds();
+        if (isFree) {
+            PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", m_stream.Time(), next);
+            options.GetObject()->SetNumberMemberByName("offset", next);
         }
         return false;
     }
@@ -269,6 +267,7 @@ void ServerRoad::Service()
 {
     constexpr uint32_t kEnoughMs = 60000;
     constexpr double kFewMs = 30000;
+    m_playback->SetHistory(SeeksInBuffer() ? backBufferMs : 0);
     if (m_isServerResting && m_stream.BufferLength() < std::max<double>(m_stream.bufferMs, kFewMs))
         Transmit(true);
     if (!m_serverRunsOn
@@ -330,7 +329,7 @@ bool ServerRoad::Seek(const ScriptValue* arguments, int count)
     const double ms = offset.GetNumber();
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
     PlayerTrace("NetStream::seek %x %d", m_stream.streamId, time);
-    m_stream.TellOfSeek(time);
+    TellOfSeek(time);
     const StreamTime target { uint32_t(time) };
     const bool isForward = target >= m_playback->Position();
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(target)) {
@@ -368,25 +367,8 @@ void ServerRoad::Publish(const ScriptValue* arguments, int count)
 
 bool ServerRoad::SeeksInBuffer() const
 {
-    return !m_stream.m_source && m_stream.bufferMs && m_seeksInBuffer && m_connection
+    return !m_stream.file.Film() && m_stream.bufferMs && inBufferSeek && m_connection
         && m_connection->ServerCapabilities() & NetConnectionCore::kSeeksInBuffer;
-}
-
-void ServerRoad::ApplyHistory()
-{
-    m_playback->SetHistory(SeeksInBuffer() ? m_backBufferMs : 0);
-}
-
-void ServerRoad::SetInBufferSeek(bool isOn)
-{
-    m_seeksInBuffer = isOn;
-    ApplyHistory();
-}
-
-void ServerRoad::SetBackBufferTime(uint32_t ms)
-{
-    m_backBufferMs = ms;
-    ApplyHistory();
 }
 
 bool ServerRoad::Step(int frames)
@@ -449,15 +431,8 @@ void ServerRoad::OnStatus(const ScriptValue& info)
 {
     if (!info.IsObject())
         return;
-    const auto textOf = [&](const char* key) {
-        CharString text;
-        if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, key) : ScriptValue();
-            member.IsString())
-            m_player->values.ToStringInto(member, text);
-        return text;
-    };
-    const CharString code = textOf("code");
-    const CharString film = textOf("details");
+    const CharString code = m_stream.TextOf(info, "code");
+    const CharString film = m_stream.TextOf(info, "details");
     if (IsOfEarlierFilm(code, film))
         return;
     // The stream has told of its own pauses.

@@ -16,7 +16,6 @@ public:
     bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     void SendBufferTime();
-    void ApplyHistory();
     void Service();
     void Close();
     void Leave() { m_asked.clear(); } // the server has gone
@@ -24,15 +23,14 @@ public:
     void OnStreamEvent(uint16_t event);
     void OnStatus(const ScriptValue& info);
 
-    void SetInBufferSeek(bool isOn);
-    void SetBackBufferTime(uint32_t ms);
-    uint32_t BackBufferTime() const { return m_backBufferMs; }
     bool SeeksInBuffer() const;
     bool Step(int frames);
 
     static constexpr uint32_t kMaxPauseBufferMs = 600000;
     uint32_t maxPauseBufferMs = kMaxPauseBufferMs;
-    bool mayReadSound = false; // what it sends
+    uint32_t backBufferMs = 30000;
+    bool inBufferSeek = false; // as the script wants
+    bool mayReadSound = false; // of what it sends, scripts may
     bool mayReadPictures = false;
 
 private:
@@ -51,8 +49,6 @@ private:
     void OnEnd();
     bool IsOfEarlierFilm(const CharString& code, const CharString& film) const;
 
-    uint32_t m_backBufferMs = 30000;
-    bool m_seeksInBuffer = false;     // as the script wants
     bool m_isRecorded = false;        // on the server
     bool m_serverRunsOn = false;      // though the stream is paused
     bool m_isServerResting = false;   // since much lies ahead

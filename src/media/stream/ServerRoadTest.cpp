@@ -164,7 +164,7 @@ TEST_F(FilmServer, RefusedNamesAreClosed)
 TEST_F(FilmServer, SeeksInWhatHasCome)
 {
     Play();
-    Stream().server.SetInBufferSeek(true);
+    Stream().server.inBufferSeek = true;
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
@@ -193,7 +193,7 @@ TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 {
     Play();
     Stream().OnStreamEvent(ConnectionStream::kStreamIsLive);
-    Stream().server.SetInBufferSeek(true);
+    Stream().server.inBufferSeek = true;
     for (uint32_t ms = 0; ms < 2000; ms += 100)
         SendSound(60000 + ms);
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 61500; }));
@@ -206,7 +206,7 @@ TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 TEST_F(FilmServer, ResumedStreamsBeginOnce)
 {
     Play();
-    Stream().server.SetInBufferSeek(true);
+    Stream().server.inBufferSeek = true;
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
@@ -224,7 +224,7 @@ TEST_F(FilmServer, ResumedStreamsBeginOnce)
 TEST_F(FilmServer, PicturesComeBehindThoseThatWereHeld)
 {
     Play();
-    Stream().server.SetInBufferSeek(true);
+    Stream().server.inBufferSeek = true;
     for (uint32_t ms = 0; ms < 2000; ms += 100)
         SendSound(ms);
     Send(9, 0, { 0x17, 1, 0, 0, 0 });

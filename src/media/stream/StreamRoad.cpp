@@ -1,6 +1,9 @@
 #include "media/stream/StreamRoad.h"
 
 #include "media/stream/NetStream.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
 
 StreamRoad::StreamRoad(NetStream& stream)
     : m_stream(stream)
@@ -16,4 +19,17 @@ StreamRoad::StreamRoad(NetStream& stream)
 ScriptValue StreamRoad::ArgumentAt(const ScriptValue* arguments, int count, int index)
 {
     return index < count ? arguments[index] : ScriptValue();
+}
+
+int StreamRoad::SwfVersion() const
+{
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    return context && context->swfVersion ? context->swfVersion : m_player->GetSwfVersion();
+}
+
+void StreamRoad::TellOfSeek(int32_t ms)
+{
+    constexpr int kTellsSeeks = 12;
+    if (SwfVersion() >= kTellsSeeks)
+        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(ms) });
 }

@@ -12,20 +12,22 @@ class NetStream;
 class StreamPlayback;
 struct StreamStatus;
 
-// The way that a stream's sound and pictures take: from or to another program (PeerRoad), or a server (ServerRoad).
+// The way that a stream's sound and pictures take: from or to a file (FileRoad), a server (ServerRoad), or another
+// program without a server between (PeerRoad).
 //
-// A NetStream has all of them, since its connection may end and lead elsewhere afterwards. Each keeps what it alone
-// needs; whatever came, the stream shows it and tells scripts.
+// A NetStream has all of them, since its connection may end and lead elsewhere afterwards. They are parts of it, so
+// they may hold what is collected. Each keeps what it alone needs; whatever comes, the stream shows it and tells
+// scripts.
 class StreamRoad {
 public:
     enum class Mode { idle, publishing, playing };
 
     explicit StreamRoad(NetStream& stream);
-    StreamRoad(const StreamRoad&) = delete;
-    StreamRoad& operator=(const StreamRoad&) = delete;
 
 protected:
     static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index);
+    int SwfVersion() const;
+    void TellOfSeek(int32_t ms);
 
     NetStream& m_stream;
     // The stream's own

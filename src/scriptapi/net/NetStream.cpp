@@ -167,9 +167,9 @@ void NetStreamObject::playOptions(Atom options)
 void NetStreamObject::appendBytes(ByteArrayObject* bytes)
 {
     NetStream& target = requireStream();
-    if (!bytes || !target.TakesBytes())
+    if (!bytes || !target.file.TakesBytes())
         toplevel()->throwTypeError(ScriptError::InvalidParameter);
-    target.AppendBytes(bytes->data(), bytes->get_length());
+    target.file.AppendBytes(bytes->data(), bytes->get_length());
 }
 
 void NetStreamObject::appendBytesAction(String* action)
@@ -181,12 +181,12 @@ void NetStreamObject::appendBytesAction(String* action)
     const EnumName* found = kActions;
     while (action && found->text && !action->equals(core()->internStringLatin1(found->text)))
         found++;
-    if (!target.TakesBytes() || !action || !found->text)
+    if (!target.file.TakesBytes() || !action || !found->text)
         toplevel()->throwTypeError(ScriptError::InvalidParameter);
     if (found->value == kEnd)
-        target.EndBytes();
+        target.file.EndBytes();
     else
-        target.ResetBytes(found->value == kBegin);
+        target.file.ResetBytes(found->value == kBegin);
 }
 
 // --- What the stream says of itself
@@ -419,12 +419,12 @@ uint32_t NetStreamObject::get_objectEncoding()
 
 bool NetStreamObject::get_checkPolicyFile()
 {
-    return requireStream().checkPolicyFile;
+    return requireStream().file.checkPolicyFile;
 }
 
 void NetStreamObject::set_checkPolicyFile(bool on)
 {
-    requireStream().checkPolicyFile = on;
+    requireStream().file.checkPolicyFile = on;
 }
 
 SoundTransformObject* NetStreamObject::get_soundTransform()

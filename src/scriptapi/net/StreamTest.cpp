@@ -420,7 +420,7 @@ TEST(SL3Streams, AppendedBytesCatchUp)
     NetStream* const stream = NetStream::ShownBy(stage.player->RootMovie()->node->firstChild);
     ASSERT_TRUE(stream);
     const Bytes film = MakeFilm(false, 80);
-    stream->AppendBytes(film.data(), uint32_t(film.size()));
+    stream->file.AppendBytes(film.data(), uint32_t(film.size()));
     double least = 0, ahead = 0; // of what the device has played
     stage.PlayUntil([&] {
         ahead = stream->Time() - double(TestPlayer::clockMs) / 1000;
