@@ -65,20 +65,47 @@ uint32_t MillisecondsArgument(const NativeCallRecord* call, int index)
     return ms > 0 ? uint32_t(std::min(ms, 2147483647.0)) : 0;
 }
 
+// What can be read as a number.
+constexpr struct {
+    int method;
+    const char* name; // of the property that SL1 and SL2 read; null: none
+    double (*read)(const NetStream& stream);
+} kNumbers[] = {
+    { kGetTime, "time", [](const NetStream& stream) { return stream.Time(); } },
+    { kGetCurrentFps, "currentFps", [](const NetStream& stream) { return stream.Statistics().ShownFrameRate(); } },
+    { kGetBufferTime, "bufferTime", [](const NetStream& stream) { return stream.bufferMs / 1000.0; } },
+    { kGetBufferLength, "bufferLength", [](const NetStream& stream) { return stream.BufferLength() / 1000; } },
+    { kGetLiveDelay, "liveDelay",
+        [](const NetStream& stream) { return stream.bufferMs ? 0 : stream.BufferLength() / 1000; } },
+    { kGetBytesLoaded, "bytesLoaded", [](const NetStream& stream) { return double(stream.file.BytesLoaded()); } },
+    { kGetBytesTotal, "bytesTotal", [](const NetStream& stream) { return double(stream.file.BytesTotal()); } },
+    { kGetTotalFrames, "decodedFrames",
+        [](const NetStream& stream) {
+            const AsyncAVDecoder* const decoder = stream.Playback().Decoder();
+            return decoder ? double(decoder->DecodedFrames()) : 0;
+        } },
+    { kGetVideoCodec, "videocodec", [](const NetStream& stream) { return double(stream.Playback().VideoCodec()); } },
+    { kGetAudioCodec, "audiocodec", [](const NetStream& stream) { return double(stream.Playback().AudioCodec()); } },
+    { kGetMaxPauseBufferTime, nullptr,
+        [](const NetStream& stream) { return stream.server.maxPauseBufferMs / 1000.0; } },
+    { kGetBufferTimeMax, nullptr, [](const NetStream& stream) { return stream.bufferMaxMs / 1000.0; } },
+    { kGetBackBufferTime, nullptr, [](const NetStream& stream) { return stream.server.backBufferMs / 1000.0; } },
+    { kGetBackBufferLength, nullptr,
+        [](const NetStream& stream) {
+            StreamPlayback& playback = stream.Playback();
+            return stream.server.SeeksInBuffer() ? playback.buffer.HistoryLength(playback.Position()) / 1000.0 : 0;
+        } },
+};
+
 void AddProperties(CorePlayer& player, ScriptObject* object)
 {
-    static constexpr struct {
-        const char* name;
-        int getter;
-    } kProperties[] = { { "time", kGetTime }, { "currentFps", kGetCurrentFps }, { "bufferTime", kGetBufferTime },
-        { "bufferLength", kGetBufferLength }, { "liveDelay", kGetLiveDelay }, { "bytesLoaded", kGetBytesLoaded },
-        { "bytesTotal", kGetBytesTotal }, { "decodedFrames", kGetTotalFrames }, { "videocodec", kGetVideoCodec },
-        { "audiocodec", kGetAudioCodec } };
     ScriptObject* const prototype = object->ProtoObject();
     if (!prototype || prototype->FindProperty(player.values.MakeName("time"), true))
         return;
-    for (const auto& property : kProperties)
-        prototype->AddNativeProperty(property.name, DispatchNetStreamNative, property.getter, kSetNothing);
+    for (const auto& number : kNumbers) {
+        if (number.name)
+            prototype->AddNativeProperty(number.name, DispatchNetStreamNative, number.method, kSetNothing);
+    }
 }
 
 void Construct(NativeCallRecord* call)
@@ -136,60 +163,6 @@ ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
     return ScriptValue::FromObject(info);
 }
 
-// What can be read as a number; false for other methods.
-bool GetNumber(const NetStream& stream, int method, double& out)
-{
-    const StreamPlayback& playback = stream.Playback();
-    switch (method) {
-    case kGetTime:
-        out = stream.Time();
-        return true;
-    case kGetCurrentFps:
-        out = stream.Statistics().ShownFrameRate();
-        return true;
-    case kGetBufferTime:
-        out = stream.bufferMs / 1000.0;
-        return true;
-    case kGetBufferLength:
-        out = stream.BufferLength() / 1000;
-        return true;
-    case kGetLiveDelay:
-        out = stream.bufferMs ? 0 : stream.BufferLength() / 1000;
-        return true;
-    case kGetBytesLoaded:
-        out = double(stream.file.BytesLoaded());
-        return true;
-    case kGetBytesTotal:
-        out = double(stream.file.BytesTotal());
-        return true;
-    case kGetTotalFrames:
-        out = playback.Decoder() ? playback.Decoder()->DecodedFrames() : 0;
-        return true;
-    case kGetVideoCodec:
-        out = playback.VideoCodec();
-        return true;
-    case kGetAudioCodec:
-        out = playback.AudioCodec();
-        return true;
-    case kGetMaxPauseBufferTime:
-        out = stream.server.maxPauseBufferMs / 1000.0;
-        return true;
-    case kGetBufferTimeMax:
-        out = stream.bufferMaxMs / 1000.0;
-        return true;
-    case kGetBackBufferTime:
-        out = stream.server.backBufferMs / 1000.0;
-        return true;
-    case kGetBackBufferLength:
-        out = stream.server.SeeksInBuffer()
-            ? stream.Playback().buffer.HistoryLength(stream.Playback().Position()) / 1000.0
-            : 0;
-        return true;
-    default:
-        return false;
-    }
-}
-
 void CallStream(NativeCallRecord* call, NetStream& stream)
 {
     constexpr int kFirst = 3; // stream, name, responder, the command's own
@@ -218,10 +191,9 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     if (!stream)
         return;
     CorePlayer& player = *call->player;
-    double number = 0;
-    if (GetNumber(*stream, call->method, number)) {
-        call->result = player.values.MakeNumberValue(number);
-        return;
+    for (const auto& number : kNumbers) {
+        if (number.method == call->method)
+            call->result = player.values.MakeNumberValue(number.read(*stream));
     }
     switch (call->method) {
     case kClose:
