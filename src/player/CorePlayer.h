@@ -104,6 +104,7 @@ public:
     // ---- Movies, frames and what the user does
 
     class MovieLevels& movies;
+    class MovieEnds& ends;
     class RequestQueue& requests;
     class NodeTree& tree;
     class FrameLoop& frames;

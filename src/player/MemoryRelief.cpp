@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieEnds.h"
 #include "player/MovieLevels.h"
 #include "player/MovieOwnerHooks.h"
 #include "player/NodeTree.h"
@@ -162,7 +163,6 @@ void MemoryRelief::Empty(ScriptPlayer& movie)
 // As when it is unloaded, but none of its scripts runs any more.
 void MemoryRelief::End(ScriptPlayer& movie)
 {
-    MovieLevels& movies = m_player.movies;
     MovieOwnerHooks* const owner = movie.owner;
     movie.SetFlag(ScriptThread::kSorting, false);
     movie.SetFlag(ScriptThread::kAbandoned, true);
@@ -170,13 +170,13 @@ void MemoryRelief::End(ScriptPlayer& movie)
     m_player.collector->CollectAtRest(); // the end itself wants memory
     const bool hasLoader = m_player.vmHost && m_player.vmHost->endGuest(&movie);
     if (!hasLoader)
-        movies.EmptyClip(&movie);
+        m_player.movies.EmptyClip(&movie);
     for (int i = 0; i < m_player.clipCount; i++) {
         ScriptThread* const clip = m_player.clips[i];
         if (clip && clip->rootMovie == &movie)
             clip->DropActions();
     }
-    movies.EndLeaving();
+    m_player.ends.EndLeaving();
     if (!hasLoader && owner)
         owner->OnLoadError(ScriptError::None);
     movie.ReleaseVm();

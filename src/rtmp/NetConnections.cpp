@@ -3,7 +3,7 @@
 #include "host/runtime/Clock.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/MovieLevels.h"
+#include "player/MovieEnds.h"
 #include "player/movie/ScriptPlayer.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
@@ -22,7 +22,7 @@ void NetConnections::Attach(CorePlayer& player)
         SlvmOneClass::kNetConnection, DispatchNetConnectionNative, NativeCallers::anybody);
     SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kNetGroup, DispatchNetGroupNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::connections, ServiceAll);
-    player.movies.AddUnloadService(OnUnload);
+    player.ends.AddUnloadService(OnUnload);
 }
 
 void NetConnections::Detach(CorePlayer& player)

@@ -8,7 +8,7 @@
 #include "memory/EntryMarks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/MovieLevels.h"
+#include "player/MovieEnds.h"
 #include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
@@ -86,7 +86,7 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     watchdog = new ScriptWatchdog(*this);
     AddEntryMarks(currentStage, nodeUnderConstruction, isSilent, m_toplevelMovie, m_uncaughtErrorNesting,
         m_stackOverflowNesting, m_isRendering, m_tellsOfFrame);
-    player.movies.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
+    player.ends.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
         if (movie && movie->IsSl3() && player.vmHost)
             EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);
     });

@@ -3,7 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
-#include "player/MovieLevels.h"
+#include "player/MovieEnds.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -68,7 +68,7 @@ void ExternalCalls::Attach(CorePlayer& player)
     new ExternalCalls(player);
     SlvmOne::Of(player).natives.SetNativeClass(
         SlvmOneClass::kExternalInterface, DispatchExternalInterfaceNative, NativeCallers::anybody);
-    player.movies.AddUnloadService(OnUnload);
+    player.ends.AddUnloadService(OnUnload);
 }
 
 void ExternalCalls::Detach(CorePlayer& player)

@@ -3,7 +3,7 @@
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/MovieLevels.h"
+#include "player/MovieEnds.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -26,7 +26,7 @@ void LocalConnectionManager::Attach(CorePlayer& player)
     SlvmOne::Of(player).natives.SetNativeClass(
         SlvmOneClass::kLocalConnection, DispatchLocalConnectionNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::localConnections, ServiceAll);
-    player.movies.AddUnloadService(OnUnload);
+    player.ends.AddUnloadService(OnUnload);
 }
 
 void LocalConnectionManager::Detach(CorePlayer& player)

@@ -2,6 +2,7 @@
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/SecurityContext.h"
+#include "player/MovieEnds.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
@@ -207,7 +208,7 @@ TEST_F(SharedObjectTest, AGuestThatWantsAllMemoryLosesNothingOfTheOpenedMovie)
         memoryTest.failEvery = std::string_view(line).ends_with("all\n");
         return true;
     });
-    player.movies.RunUnloadServices(nullptr); // a movie has ended
+    player.ends.RunUnloadServices(nullptr); // a movie has ended
     EXPECT_FALSE(PlayerEntryGuard::Run(&player, [&] { player.frames.RunFrame(false); }));
     SetTraceSink(nullptr);
     memoryTest.failEvery = 0;

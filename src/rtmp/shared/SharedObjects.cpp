@@ -5,7 +5,7 @@
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/MovieLevels.h"
+#include "player/MovieEnds.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
@@ -25,7 +25,7 @@ void SharedObjects::Attach(CorePlayer& player)
     SlvmOne::Of(player).natives.SetNativeClass(
         SlvmOneClass::kSharedObject, DispatchSharedObjectNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::sharedObjects, ServiceAll);
-    player.movies.AddUnloadService(OnUnload);
+    player.ends.AddUnloadService(OnUnload);
 }
 
 void SharedObjects::Detach(CorePlayer& player)
