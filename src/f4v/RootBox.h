@@ -4,6 +4,9 @@
 #include "f4v/TrackBoxes.h"
 
 // Reading a file: its top-level boxes are read one after another, as they are asked for.
+//
+// Only tests read with it, to see what the library has written. The films that people play are read by
+// media/file/Mp4Movie.
 
 namespace orvx::f4v::impl {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "f4v/FragmentWriter.h"
-#include "f4v/RootBox.h"
+#include "f4v/TrackBoxes.h"
 
 #include <deque>
 
