@@ -393,39 +393,39 @@ TEST_F(Globals, HandMediaToTheRecorder)
             types.push_back(message->Type());
             delete message;
         }
-        int GetRecordingTime(int) override { return 7; }
+        int GetRecordingTime() override { return 7; }
         bool IsActive() override { return true; }
         void Stop(int) override { }
         std::vector<int> types;
     } recorder;
-    CoreGlobals& globals = Start();
+    MeetingRecording& recording = Start().recording;
     const auto send = [&](int type, uint32_t length) {
         TCMessage* message = TCMessage::Create(length);
         message->header.type = uint8_t(type);
         message->SetLength(length);
-        globals.RecordMessage(message);
+        recording.AddMessage(message);
     };
     send(8, 1);
-    EXPECT_FALSE(globals.IsRecording());
-    globals.SetRecorder(&recorder);
+    EXPECT_FALSE(recording.HasBegun());
+    recording.SetRecorder(&recorder);
     for (const int type : { 8, 9, 18, 40, 41 })
         send(type, 5);
     send(9, 0);
-    EXPECT_EQ(globals.GetRecordingTime(0), 7);
-    globals.SetRecorder(nullptr);
+    EXPECT_EQ(recording.GetTime(), 7);
+    recording.SetRecorder(nullptr);
     send(8, 1);
     EXPECT_EQ(recorder.types, (std::vector<int> { 8, 9, 40, 41 }));
-    EXPECT_TRUE(globals.IsRecording());
-    EXPECT_EQ(globals.GetRecordingTime(0), 0);
+    EXPECT_TRUE(recording.HasBegun());
+    EXPECT_EQ(recording.GetTime(), 0);
 
-    globals.PauseRecording();
+    recording.Pause();
     PlatformSleep(30);
-    globals.PauseRecording();
-    EXPECT_TRUE(globals.IsRecordingPaused());
-    globals.ResumeRecording();
-    globals.ResumeRecording();
-    EXPECT_GE(globals.TotalPausedMs(), 25);
-    EXPECT_LT(globals.TotalPausedMs(), 5000);
+    recording.Pause();
+    EXPECT_TRUE(recording.IsPaused());
+    recording.Resume();
+    recording.Resume();
+    EXPECT_GE(recording.TotalPausedMs(), 25);
+    EXPECT_LT(recording.TotalPausedMs(), 5000);
 }
 
 // ---- The log

@@ -63,16 +63,16 @@ void Mp4RecordingWriter::AddMessage(TCMessage* message)
     m_queueTail = message;
 }
 
-int Mp4RecordingWriter::GetRecordingTime(int)
+int Mp4RecordingWriter::GetRecordingTime()
 {
-    LockGuard guard(m_clockLock);
-    const bool isPaused = m_globals.IsRecordingPaused();
-    const uint32_t now = GetTickCount() - uint32_t(m_globals.TotalPausedMs());
+    MeetingRecording& recording = m_globals.recording;
+    const bool isPaused = recording.IsPaused();
+    const uint32_t now = GetTickCount() - uint32_t(recording.TotalPausedMs());
     if (!m_clockStarted) {
         m_clockStarted = true;
         m_clockBase = now;
         if (isPaused)
-            m_globals.RestartPause();
+            recording.RestartPause();
         PlayerTrace("writeMP4Message baseOffsiteTime %u", m_clockBase);
     }
     // The pause under way isn't in the total yet, so the clock stands still until it is.
@@ -83,8 +83,8 @@ int Mp4RecordingWriter::GetRecordingTime(int)
 
 void Mp4RecordingWriter::RequestStop()
 {
-    if (m_globals.Recorder() == this)
-        m_globals.SetRecorder(nullptr);
+    if (m_globals.recording.Recorder() == this)
+        m_globals.recording.SetRecorder(nullptr);
     m_thread.RequestStop();
 }
 

@@ -39,7 +39,7 @@ protected:
         m_path = m_home.Folder() + "/" + name;
         const ZyrelFileString path(m_path.c_str());
         m_recorder = std::make_unique<Mp4RecordingWriter>(*m_globals, *m_files, path, maxVideo, 0);
-        m_globals->SetRecorder(m_recorder.get());
+        m_globals->recording.SetRecorder(m_recorder.get());
     }
 
     void Send(int type, uint32_t time, const std::vector<uint8_t>& payload)
@@ -48,7 +48,7 @@ protected:
         message->header.type = uint8_t(type);
         message->SetTimestamp(time);
         message->Append(payload.data(), uint32_t(payload.size()));
-        m_globals->RecordMessage(message);
+        m_globals->recording.AddMessage(message);
     }
     void SendPicture(uint32_t time, bool isKeyFrame = true)
     {
@@ -100,7 +100,7 @@ TEST_F(RecordedMp4, HoldsSoundAndPicture)
     m_recorder->Stop(1);
     m_recorder->Stop(1);
     EXPECT_FALSE(m_recorder->IsActive());
-    EXPECT_EQ(m_globals->Recorder(), nullptr);
+    EXPECT_EQ(m_globals->recording.Recorder(), nullptr);
 
     const std::vector<uint8_t> content = Content();
     EXPECT_LT(content.size(), 40000u); // of the room for 11000 samples, nothing is left
@@ -245,15 +245,15 @@ TEST_F(RecordedMp4, LeavesNothingWhereItFindsNoRoom)
 TEST_F(RecordedMp4, ItsClockStandsStillInAPause)
 {
     Begin();
-    EXPECT_EQ(m_globals->GetRecordingTime(0), 0);
+    EXPECT_EQ(m_globals->recording.GetTime(), 0);
     PlatformSleep(30);
-    const int before = m_globals->GetRecordingTime(0);
+    const int before = m_globals->recording.GetTime();
     EXPECT_GE(before, 25);
-    m_globals->PauseRecording();
+    m_globals->recording.Pause();
     PlatformSleep(500);
-    EXPECT_EQ(m_globals->GetRecordingTime(0), before);
-    m_globals->ResumeRecording();
-    const int after = m_globals->GetRecordingTime(0);
+    EXPECT_EQ(m_globals->recording.GetTime(), before);
+    m_globals->recording.Resume();
+    const int after = m_globals->recording.GetTime();
     EXPECT_GE(after, before);
     EXPECT_LT(after, before + 400);
 }

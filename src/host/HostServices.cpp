@@ -216,7 +216,7 @@ private:
 static bool ServicePausedRecording(CorePlayer& player)
 {
     HostApp* const app = HostApp::Current();
-    if (app && player.globals->IsRecordingPaused())
+    if (app && player.globals->recording.IsPaused())
         app->ReportAlive();
     return false;
 }

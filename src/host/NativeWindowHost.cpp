@@ -460,7 +460,7 @@ void NativeWindowHost::OnDestroy()
 void NativeWindowHost::OnClose()
 {
     CoreGlobals* globals = CoreGlobals::Current();
-    if (RecorderHooks* recorder = globals ? globals->Recorder() : nullptr) {
+    if (RecorderHooks* recorder = globals ? globals->recording.Recorder() : nullptr) {
         // The report may end the process, and an open file would be lost.
         const bool wasActive = recorder->IsActive();
         recorder->Stop(0);

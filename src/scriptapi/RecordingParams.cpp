@@ -17,30 +17,30 @@ void MP4RecordingParamsClass::set_errorCode(int32_t value)
 
 int32_t MP4RecordingParamsClass::get_duration()
 {
-    return player()->globals->recordingDuration;
+    return player()->globals->recording.durationSeconds;
 }
 
 void MP4RecordingParamsClass::set_duration(int32_t value)
 {
-    player()->globals->recordingDuration = value;
+    player()->globals->recording.durationSeconds = value;
 }
 
 void MP4RecordingParamsClass::pauseOfflineRecording()
 {
-    player()->globals->PauseRecording();
+    player()->globals->recording.Pause();
 }
 
 void MP4RecordingParamsClass::resumeOfflineRecording()
 {
-    player()->globals->ResumeRecording();
+    player()->globals->recording.Resume();
 }
 
 bool MP4RecordingParamsClass::isPaused()
 {
-    return player()->globals->IsRecordingPaused();
+    return player()->globals->recording.IsPaused();
 }
 
 int32_t MP4RecordingParamsClass::totalPausedTime()
 {
-    return player()->globals->TotalPausedMs();
+    return player()->globals->recording.TotalPausedMs();
 }

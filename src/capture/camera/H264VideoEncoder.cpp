@@ -178,7 +178,7 @@ bool H264VideoEncoder::EncodeNewest(CameraDevice& device, uint32_t lineRate)
         return true;
     }
     const CoreGlobals* const globals = CoreGlobals::Current();
-    Packetize(bytes, length, globals && globals->IsRecording() ? frame->captureTimeMs : uint32_t(GetClockMs()));
+    Packetize(bytes, length, globals && globals->recording.HasBegun() ? frame->captureTimeMs : uint32_t(GetClockMs()));
     return true;
 }
 

@@ -332,7 +332,7 @@ TEST_F(Cameras, AreRecorded)
 {
     constexpr double kSeconds = 0.6;
     Allow(true);
-    player.globals.recordingDuration = 10;
+    player.globals.recording.durationSeconds = 10;
     Start(std::string(kGetCamera)
         + "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); ns.attachVideo(c);"
           "ns.onStatus = function(i) { trace(i.code); };");

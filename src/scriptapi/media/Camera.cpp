@@ -270,7 +270,7 @@ void CameraObject::setClipOffsets(int32_t left, int32_t top, int32_t right, int3
     if (camera != m_camera->Device()) // the user hasn't allowed it yet
         return;
     const auto rest = [](int length, int64_t clipped) { return clipped < length ? int(length - clipped) : length; };
-    CoreGlobals& globals = *player()->globals;
-    globals.captureWidth = rest(player()->mainDisplay->stageWidth, int64_t(left) + right);
-    globals.captureHeight = rest(player()->mainDisplay->stageHeight, int64_t(top) + bottom);
+    MeetingRecording& recording = player()->globals->recording;
+    recording.width = rest(player()->mainDisplay->stageWidth, int64_t(left) + right);
+    recording.height = rest(player()->mainDisplay->stageHeight, int64_t(top) + bottom);
 }
