@@ -334,7 +334,7 @@ TEST_F(Globals, AnAdministratorsUnusableFileForbids)
     fs::remove(file);
     fs::create_symlink(file, file); // as in a folder that others may not enter, nobody can say what it holds
     EXPECT_TRUE(Start().config.avHardwareDisable);
-    EXPECT_TRUE(std::string(config.UnusableFile().Text()).ends_with("Zyrel"));
+    EXPECT_TRUE(std::string(m_globals->config.UnusableFile().Text()).ends_with("Zyrel"));
 }
 
 TEST_F(Globals, StartAndEndOnce)

@@ -1,5 +1,6 @@
 #include "config/CoreGlobals.h"
 
+#include "config/AdminConfig.h"
 #include "config/LogWrite.h"
 #include "config/SignedAssetCache.h"
 #include "config/SystemInformation.h"
@@ -42,6 +43,7 @@ CoreGlobals* CoreGlobalsConstruct(void* memory, int mode, GlobalServices& servic
 
 CoreGlobals::CoreGlobals(GlobalServices& services, int mode)
     : services(services)
+    , config(*new AdminConfig)
     , m_mode(mode)
 {
 }
@@ -49,6 +51,7 @@ CoreGlobals::CoreGlobals(GlobalServices& services, int mode)
 CoreGlobals::~CoreGlobals()
 {
     FixedFree(m_players);
+    delete &config;
 }
 
 static bool TraceToLog(const char* line)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "config/AdminConfig.h"
 #include "config/GlobalServices.h"
 #include "config/MeetingRecording.h"
 #include "host/runtime/PlatformThread.h"
@@ -23,6 +22,7 @@ class ToastHooks;
 class Win32MicrophoneManager;
 class Win32SpeakerManager;
 class WorkerPool;
+struct AdminConfig;
 struct IUnknown;
 
 // How the root movie came in: said once at the start.
@@ -78,7 +78,6 @@ public:
     void ReadSignedScreenShareConfig(PlatformFileSystem& files, const ZyrelFileString& folder);
     void SetAdminFolder(const ZyrelFileString& folder) { m_adminFolder = folder; }
     const ZyrelFileString& AdminFolder() const { return m_adminFolder; }
-    bool IsLocalFileReadDisabled() const { return config.localFileReadDisable; }
     bool IsScreenShareDomainEnabled(const char* host) const;
     LocalPlaybackMode& GetLocalPlaybackMode() { return m_playbackMode; }
     SignedAssetCache* GetAssetCache(); // made on first use
@@ -90,7 +89,7 @@ public:
     // ---- Fields
 
     GlobalServices& services;
-    AdminConfig config;
+    AdminConfig& config; // its own
     MeetingRecording recording;
 
     // lock guards what is made on first use, and the player list;

@@ -1,5 +1,6 @@
 // The machine's side of the globals: its configuration files, fonts and versions.
 
+#include "config/AdminConfig.h"
 #include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"

@@ -1,5 +1,6 @@
 #include "config/PlayerTelemetry.h"
 
+#include "config/AdminConfig.h"
 #include "config/Amf3Scan.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"

@@ -1,5 +1,6 @@
 #include "config/ProductManager.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/ProductTask.h"
 #include "host/runtime/PlatformFileSystem.h"

@@ -1,5 +1,6 @@
 #include "config/ProductTask.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/ProductManager.h"
 #include "memory/Collector.h"

@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/ProductManager.h"
 #include "config/ProductTask.h"

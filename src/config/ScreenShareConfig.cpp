@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/Signatures.h"
 #include "host/runtime/PlatformFileSystem.h"

@@ -1,5 +1,6 @@
 #include "config/SettingsManager.h"
 
+#include "config/AdminConfig.h"
 #include "config/ConfigLines.h"
 #include "config/CoreGlobals.h"
 #include "config/QuotedText.h"

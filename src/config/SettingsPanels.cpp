@@ -1,5 +1,6 @@
 // How panels are shown, one after another, while the player goes on.
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsDialogs.h"
 #include "config/SettingsManager.h"

@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/QuotedText.h"
 #include "config/SettingsManager.h"
 #include "config/SettingsStore.h"

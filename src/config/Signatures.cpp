@@ -1,5 +1,6 @@
 #include "config/Signatures.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/RootCertificates.h"
 #include "host/runtime/ByteBuffer.h"

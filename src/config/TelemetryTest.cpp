@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/PlayerTelemetry.h"
 #include "memory/SerialStream.h"
 #include "platform/kernel/MachineState.h"

@@ -1,5 +1,6 @@
 #include "host/HostApp.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/SettingsManager.h"

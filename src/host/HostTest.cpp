@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/PlayerTelemetry.h"
 #include "display/EditTextHooks.h"
 #include "display/SObject.h"

@@ -1,5 +1,6 @@
 // What scripts hear of the mouse and of keys.
 
+#include "config/AdminConfig.h"
 #include "config/SettingsManager.h"
 #include "host/CommandIds.h"
 #include "host/HostFixture.h"

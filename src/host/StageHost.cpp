@@ -1,5 +1,6 @@
 #include "host/StageHost.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/PlayerTelemetry.h"
 #include "config/SettingsManager.h"

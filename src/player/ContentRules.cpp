@@ -1,5 +1,6 @@
 #include "player/ContentRules.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

@@ -24,6 +24,7 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 
+#include "config/AdminConfig.h"
 #include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"

@@ -6,6 +6,7 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "config/AdminConfig.h"
 #include "config/QuestionForm.h"
 #include "display/SObject.h"
 #include "display/VideoHooks.h"

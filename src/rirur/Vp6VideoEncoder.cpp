@@ -1,6 +1,7 @@
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "capture/FrameBuffer.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"

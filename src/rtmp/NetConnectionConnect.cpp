@@ -1,3 +1,4 @@
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
 #include "net/CrackedURL.h"

@@ -1,6 +1,7 @@
 // Stage (SlvmOneClass::kStage), TextSnapshot (SlvmOneClass::kTextSnapshot) and System.setClipboard
 // (SlvmOneClass::kClipboard).
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"

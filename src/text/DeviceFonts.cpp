@@ -1,5 +1,6 @@
 #include "text/DeviceFonts.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"

@@ -2,6 +2,7 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "jit/JitCompiler.h"

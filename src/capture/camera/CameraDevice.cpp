@@ -5,6 +5,7 @@
 #include "capture/camera/H264VideoEncoder.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/SorensonVideoEncoder.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"

@@ -4,6 +4,7 @@
 #include "capture/voice/VoiceSender.h"
 #include "capture/voice/Win32MicrophoneManager.h"
 #include "capture/voice/Win32SpeakerManager.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"

@@ -6,6 +6,7 @@
 #include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/MicrophoneRegistry.h"
 #include "capture/voice/Win32MicrophoneManager.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"

@@ -4,6 +4,7 @@
 #include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/TestVoice.h"
+#include "config/AdminConfig.h"
 #include "config/SettingsDialogs.h"
 #include "config/SettingsManager.h"
 #include "media/decode/AudioDecoderAdapter.h"

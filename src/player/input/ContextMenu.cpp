@@ -1,5 +1,6 @@
 #include "player/input/ContextMenu.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "memory/CharString.h"
 #include "player/CorePlayer.h"

@@ -1,5 +1,6 @@
 #include "player/movie/ScriptPlayer.h"
 
+#include "config/AdminConfig.h"
 #include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"

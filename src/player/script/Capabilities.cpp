@@ -1,5 +1,6 @@
 #include "player/script/Capabilities.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"

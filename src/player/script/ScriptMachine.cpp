@@ -1,5 +1,6 @@
 #include "player/script/ScriptMachine.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/AwakeTime.h"
 #include "host/runtime/PlayerTrace.h"

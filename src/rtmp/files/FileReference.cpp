@@ -1,5 +1,6 @@
 #include "rtmp/files/FileReference.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"

@@ -1,6 +1,7 @@
 #include "scriptapi/display/Stage.h"
 
 #include "Player/slots/media.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"

@@ -3,6 +3,7 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"

@@ -1,5 +1,6 @@
 #include "scriptapi/system/Security.h"
 
+#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "net/PolicyFileManager.h"
