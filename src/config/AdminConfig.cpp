@@ -1,6 +1,5 @@
 #include "config/AdminConfig.h"
 
-#include "config/ConfigHelp.h"
 #include "config/ConfigLines.h"
 #include "host/runtime/PlayerTrace.h"
 

@@ -34,6 +34,8 @@ private:
 // True when the host equals, but for letter case, an entry; false for null.
 bool IsHostListed(const DomainList& list, const char* host);
 
+void DescribeConfigKeys(CharString& out); // each with its values, in a line of its own
+
 // What an administrator or the user has set: one field a key, which has the key's name.
 // Written only while the files are read, then read from any thread.
 struct AdminConfig {

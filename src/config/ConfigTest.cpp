@@ -1,5 +1,5 @@
 #include "config/AdminConfig.h"
-#include "config/ConfigHelp.h"
+#include "config/ConfigFiles.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PaintBreak.h"

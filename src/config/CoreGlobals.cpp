@@ -94,7 +94,6 @@ static void TellMistakes(const AdminConfig& config)
 void CoreGlobals::Start()
 {
     PlatformInit();
-    ReadAuthorConfig();
     StartLog(config);
     TellMistakes(config);
     SetCrashLogEnabled(config.crashLogEnable);

@@ -14,7 +14,6 @@
 class EnhancedMicrophoneManager;
 class NamedFlags;
 class PlatformCameraManager;
-class PlatformFileSystem;
 class SignedAssetCache;
 class TextEngineHost;
 class TextRendererSettings;
@@ -72,12 +71,6 @@ public:
 
     // ---- Configuration
 
-    // A null name means "krs.cfg". False when there is no such file.
-    bool ReadConfigFile(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name);
-    bool ReadOemConfig(PlatformFileSystem& files, const ZyrelFileString& folder);
-    void ReadSignedScreenShareConfig(PlatformFileSystem& files, const ZyrelFileString& folder);
-    void SetAdminFolder(const ZyrelFileString& folder) { m_adminFolder = folder; }
-    const ZyrelFileString& AdminFolder() const { return m_adminFolder; }
     bool IsScreenShareDomainEnabled(const char* host) const;
     LocalPlaybackMode& GetLocalPlaybackMode() { return m_playbackMode; }
     SignedAssetCache* GetAssetCache(); // made on first use
@@ -131,8 +124,6 @@ private:
     void PlatformInit();
     void PlatformTeardown();
     void LoadFontLinking();
-    void ReadConfigFiles();
-    void ReadAuthorConfig();
     void Start();
     void End();
 
@@ -145,7 +136,6 @@ private:
     AudioMixer* m_mixer = nullptr;
     SignedAssetCache* m_assetCache = nullptr;
     NamedFlags* m_namedFlags = nullptr;
-    ZyrelFileString m_adminFolder;
     LocalPlaybackMode m_playbackMode;
 };
 

@@ -1,17 +1,14 @@
-// The machine's side of the globals: its configuration files, fonts and versions.
+// The machine's side of the globals: its fonts and libraries.
 
-#include "config/AdminConfig.h"
-#include "config/ConfigHelp.h"
+#include "config/ConfigFiles.h"
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "host/runtime/ThreadCom.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/PlatformSecureSocket.h"
 #include "net/SecureTransport.h"
 #include "net/WinsockSession.h"
-#include "platform/kernel/Paths.h"
 
 #include "windows.h"
 
@@ -19,7 +16,6 @@
 #include <utility>
 
 static std::atomic<CoreGlobals*> s_current;
-static constexpr char kConfigName[] = "krs.cfg";
 
 CoreGlobals* CoreGlobals::Current()
 {
@@ -32,7 +28,7 @@ void CoreGlobals::PlatformInit()
         TraceAssert();
     PlayerEntryGuard::Run(nullptr, [this] {
         LoadFontLinking();
-        ReadConfigFiles();
+        ReadConfigFiles(*this);
         powerRequest = INVALID_HANDLE_VALUE;
         powerRequestCount = 0;
         services.PlatformInit(*this);
@@ -89,112 +85,6 @@ void CoreGlobals::LoadFontLinking()
     canLinkFonts = SUCCEEDED(multiLanguage->QueryInterface(kFontLinkInterface, reinterpret_cast<void**>(&fontLink)));
     if (!canLinkFonts)
         PlayerTrace("iMLangFontLink query failed\n");
-}
-
-// ---- Configuration files
-
-static bool FindAdminFolder(ZyrelFileString& folder)
-{
-    if (!GetSystemFolder(folder))
-        return false;
-    folder.AppendPath("Quarveli");
-    folder.AppendPath("Zyrel");
-    return true;
-}
-
-void DescribeConfiguration(CharString& out)
-{
-    ZyrelFileString file;
-    if (FindAdminFolder(file)) {
-        file.AppendPath(kConfigName);
-        out.AppendFormat("Administrators set these keys, one a line, in %s%s:\n", NativePath(file.GetUTF16()).c_str(),
-            PlatformFileSystem().IsMissing(file) ? ", which doesn't exist yet" : "");
-    }
-    DescribeConfigKeys(out);
-}
-
-static bool IsAdministratorsFolder(PlatformFileSystem& files, const ZyrelFileString& folder)
-{
-    ZyrelFileString system;
-    if (!GetSystemFolder(system))
-        return false;
-    const WideText inside = files.paths.Canonicalize(folder.GetUTF16(), true);
-    const WideText outside = files.paths.Canonicalize(system.GetUTF16(), true);
-    return !inside.IsNull() && !outside.IsNull() && PathServices::IsUnderFolder(inside.Text(), outside.Text());
-}
-
-static bool ReadInto(
-    AdminConfig& config, PlatformFileSystem& files, const ZyrelFileString& folder, const char* name, ConfigTrust trust)
-{
-    ZyrelFileString path = folder;
-    path.AppendPath(name);
-    if (files.IsMissing(path))
-        return false;
-    // In a folder that is closed to the user nobody can say whether there is one.
-    const std::string file = NativePath((files.FileExists(path) ? path : folder).GetUTF16());
-    uint32_t size = 0;
-    uint8_t* const text = files.ReadFileContents(path, size);
-    const bool isUsable = config.Parse(reinterpret_cast<char*>(text), size, trust, file.c_str());
-    FixedFree(text);
-    if (!isUsable && trust != ConfigTrust::user)
-        config.ForbidFor(file.c_str());
-    return true;
-}
-
-// "KRS.CFG" or "krs.cfg.txt" would forbid nothing, and nobody would know.
-static void NoteOtherNames(AdminConfig& config, PlatformFileSystem& files, const ZyrelFileString& folder)
-{
-    DirEntry entry;
-    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
-    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
-        ZyrelFileString path = folder;
-        path.AppendPath(entry.name);
-        if (SkipPrefixNoCase(entry.name.GetUTF8(), "krs"))
-            config.NoteMistake(NativePath(path.GetUTF16()).c_str(), 0, "", "nobody reads it: the name is krs.cfg");
-    }
-    files.EndFind(finder);
-}
-
-bool CoreGlobals::ReadConfigFile(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name)
-{
-    const ConfigTrust trust = IsAdministratorsFolder(files, folder) ? ConfigTrust::administrator : ConfigTrust::user;
-    return ReadInto(config, files, folder, name ? name : kConfigName, trust);
-}
-
-bool CoreGlobals::ReadOemConfig(PlatformFileSystem& files, const ZyrelFileString& folder)
-{
-    return ReadInto(config, files, folder, "oem.cfg", ConfigTrust::oem);
-}
-
-void CoreGlobals::ReadConfigFiles()
-{
-    PlatformFileSystem files;
-    ZyrelFileString folder;
-    for (const SpecialFolderKind kind :
-        { SpecialFolderKind::system, SpecialFolderKind::addIn, SpecialFolderKind::documents }) {
-        if (!files.SpecialFolder(folder, kind) || folder.IsEmpty())
-            break;
-        ReadConfigFile(files, folder, "orvexparlavoaddin.cfg");
-    }
-
-    ZyrelFileString system, admin;
-    if (!GetSystemFolder(system) || !FindAdminFolder(admin))
-        return;
-    ReadSignedScreenShareConfig(files, admin);
-    if (!ReadConfigFile(files, admin, nullptr) && !ReadConfigFile(files, system, nullptr))
-        NoteOtherNames(config, files, admin);
-    if (!ReadOemConfig(files, admin))
-        ReadOemConfig(files, system);
-    SetAdminFolder(admin);
-}
-
-// What authors of movies set for their own machines.
-void CoreGlobals::ReadAuthorConfig()
-{
-    PlatformFileSystem files;
-    ZyrelFileString home;
-    if (files.HomeFolder(home))
-        ReadConfigFile(files, home, "ZyrelAuthor.cfg");
 }
 
 // ---- Answers that are worked out once

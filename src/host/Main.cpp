@@ -1,6 +1,6 @@
 #include "platform/kernel/Main.h"
 #include "config/AuthorTerminal.h"
-#include "config/ConfigHelp.h"
+#include "config/ConfigFiles.h"
 #include "config/CoreGlobals.h"
 #include "host/HostApp.h"
 #include "host/HostDialogs.h"
