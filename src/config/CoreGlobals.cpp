@@ -3,7 +3,6 @@
 #include "config/AdminConfig.h"
 #include "config/LogWrite.h"
 #include "config/SignedAssetCache.h"
-#include "config/SystemInformation.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/CrashReporter.h"

@@ -20,6 +20,7 @@ bool LogFormat(LogKind kind, const char* format, ...) __attribute__((format(prin
 void WriteRirurLogText(const char* text); // as it is, whatever the kinds
 // Appends to the file for script traces, when it is switched on.
 void WriteTraceFile(const char* text);
+void LogSystemInformation(); // a block about the machine
 
 bool IsLogKindWritten(LogKind kind);
 

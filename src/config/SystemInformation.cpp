@@ -1,5 +1,3 @@
-#include "config/SystemInformation.h"
-
 #include "config/LogWrite.h"
 #include "memory/CharString.h"
 #include "memory/Unicode.h"

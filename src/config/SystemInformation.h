@@ -1,4 +1,0 @@
-#pragma once
-
-// Writes a block about the machine into the log.
-void LogSystemInformation();
