@@ -1,7 +1,7 @@
-#include "config/AdminConfig.h"
-#include "config/ConfigFiles.h"
 #include "config/CoreGlobals.h"
-#include "config/LogWrite.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/administrator/ConfigFiles.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
@@ -71,7 +71,7 @@ TEST_F(ConfigText, EveryFieldHasItsKey)
 {
     CharString keys;
     DescribeConfigKeys(keys);
-    std::ifstream header("src/config/AdminConfig.h");
+    std::ifstream header("src/config/administrator/AdminConfig.h");
     std::string line;
     while (std::getline(header, line) && line != "struct AdminConfig {") { }
     const std::regex field(R"(    [\w:<>]+ (\w+)( = [^;]+| \{.*\})?;.*)");
@@ -88,7 +88,7 @@ TEST_F(ConfigText, EveryFieldHasItsKey)
     EXPECT_GT(count, 40);
 
     // A copied row may still name the field of the other.
-    std::ifstream source("src/config/AdminConfig.cpp");
+    std::ifstream source("src/config/administrator/AdminConfig.cpp");
     const std::regex row(R"re(    \{ "(\w+)", \w+<&C::(\w+).*)re");
     count = 0;
     while (std::getline(source, line)) {

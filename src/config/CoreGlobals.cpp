@@ -1,8 +1,8 @@
 #include "config/CoreGlobals.h"
 
-#include "config/AdminConfig.h"
-#include "config/LogWrite.h"
-#include "config/SignedAssetCache.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/signed/SignedAssetCache.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/CrashReporter.h"

@@ -1,8 +1,8 @@
 // The machine's side of the globals: its fonts and libraries.
 
-#include "config/ConfigFiles.h"
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"
+#include "config/administrator/ConfigFiles.h"
 #include "host/runtime/PlayerTrace.h"
 #include "host/runtime/ThreadCom.h"
 #include "memory/PlayerEntryGuard.h"

@@ -1,5 +1,5 @@
 #include "host/AccessibleStage.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "host/HostFixture.h"
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"

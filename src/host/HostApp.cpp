@@ -1,9 +1,9 @@
 #include "host/HostApp.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/LogWrite.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
+#include "config/telemetry/LogWrite.h"
 #include "f4v/Mp4RecordingWriter.h"
 #include "host/CommandIds.h"
 #include "host/HostDialogs.h"

@@ -1,5 +1,5 @@
-#include "config/AdminConfig.h"
-#include "config/PlayerTelemetry.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/SavedFocus.h"

@@ -1,6 +1,6 @@
 #include "host/RecentMovies.h"
 
-#include "config/LogWrite.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/CommandIds.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "player/input/ContextMenu.h"

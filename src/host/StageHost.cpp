@@ -1,9 +1,9 @@
 #include "host/StageHost.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/PlayerTelemetry.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/SObject.h"
 #include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"

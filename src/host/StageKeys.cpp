@@ -1,7 +1,7 @@
 // Keys on their way into a stage: scripts see them first, then buttons, the focus and
 // the text field that has it.
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"

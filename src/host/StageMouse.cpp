@@ -1,6 +1,6 @@
 // The mouse and touches on their way into a stage.
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/EditTextHooks.h"
 #include "display/FieldFlag.h"
 #include "display/SObject.h"

@@ -1,7 +1,7 @@
 #include "player/ContentRules.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"

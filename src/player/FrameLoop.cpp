@@ -1,7 +1,7 @@
 #include "player/FrameLoop.h"
 
 #include "config/CoreGlobals.h"
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"

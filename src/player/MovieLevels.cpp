@@ -1,6 +1,6 @@
 #include "player/MovieLevels.h"
 
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/ClipLook.h"

@@ -1,8 +1,8 @@
 #include "player/RequestQueue.h"
 #include "player/ContentRules.h"
 
-#include "config/LogWrite.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemorySites.h"
 #include "net/GuestSite.h"

@@ -1,7 +1,7 @@
 #include "rirur/ControlPermit.h"
 
-#include "config/QuestionForm.h"
-#include "config/QuotedText.h"
+#include "config/settings/QuestionForm.h"
+#include "config/settings/QuotedText.h"
 #include "host/runtime/Clock.h"
 #include "rirur/ProcessApi.h"
 

@@ -2,8 +2,8 @@
 
 #include "ScreenChanges.h"
 #include "config/CoreGlobals.h"
-#include "config/QuotedText.h"
-#include "config/SettingsManager.h"
+#include "config/settings/QuotedText.h"
+#include "config/settings/SettingsManager.h"
 #include "host/OsFacts.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"

@@ -1,8 +1,8 @@
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "capture/FrameBuffer.h"
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"

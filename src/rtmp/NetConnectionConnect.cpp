@@ -1,5 +1,5 @@
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "memory/CStrings.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"

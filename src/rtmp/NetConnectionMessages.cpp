@@ -1,4 +1,4 @@
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "memory/SerialStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

@@ -2,7 +2,7 @@
 
 #include "rtmp/RtmpHandshake.h"
 
-#include "config/Signatures.h"
+#include "config/signed/Signatures.h"
 #include "host/runtime/Clock.h"
 #include "net/CrackedURL.h"
 #include "net/ProxyHelper.h"

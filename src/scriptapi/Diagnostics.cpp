@@ -1,6 +1,6 @@
 #include "scriptapi/Diagnostics.h"
 
-#include "config/LogWrite.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/runtime/ProcessUse.h"
 
 #include "windows.h"

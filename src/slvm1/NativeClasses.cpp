@@ -1,7 +1,7 @@
 #include "slvm1/NativeClasses.h"
 
-#include "config/ProductManager.h"
-#include "config/SettingsNatives.h"
+#include "config/settings/SettingsNatives.h"
+#include "config/signed/ProductManager.h"
 #include "memory/CStrings.h"
 #include "net/SecurityNatives.h"
 #include "net/XMLSocketNatives.h"

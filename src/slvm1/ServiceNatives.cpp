@@ -1,7 +1,7 @@
 // Services of the system for scripts, most of them for the player's own content.
 
 #include "config/CoreGlobals.h"
-#include "config/SignedAssetCache.h"
+#include "config/signed/SignedAssetCache.h"
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
 #include "net/XMLTextParser.h"

@@ -1,7 +1,7 @@
 #include "slvm1/SlvmOne.h"
 
 #include "GlobalSetupMovie.h"
-#include "config/AuthorTerminal.h"
+#include "config/telemetry/AuthorTerminal.h"
 #include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

@@ -1,9 +1,9 @@
 // Stage (SlvmOneClass::kStage), TextSnapshot (SlvmOneClass::kTextSnapshot) and System.setClipboard
 // (SlvmOneClass::kClipboard).
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"

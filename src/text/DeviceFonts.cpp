@@ -1,7 +1,7 @@
 #include "text/DeviceFonts.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 

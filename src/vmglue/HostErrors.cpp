@@ -2,7 +2,7 @@
 
 #include "vmglue/ScriptVmHost.h"
 
-#include "config/AuthorTerminal.h"
+#include "config/telemetry/AuthorTerminal.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/MovieEnds.h"

@@ -3,7 +3,7 @@
 
 #include "vmglue/ScriptVmHost.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"

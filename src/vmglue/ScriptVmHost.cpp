@@ -2,8 +2,8 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "host/runtime/PlayerTrace.h"
 #include "jit/JitCompiler.h"
 #include "memory/EntryMarks.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 
 class ScriptVmHost;
 

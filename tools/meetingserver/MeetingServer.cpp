@@ -1,6 +1,6 @@
 #include "tools/meetingserver/MeetingServer.h"
 
-#include "config/QuotedText.h"
+#include "config/settings/QuotedText.h"
 #include "host/runtime/Clock.h"
 #include "rtmp/StreamInbox.h"
 #include "tools/meetingserver/Amf.h"

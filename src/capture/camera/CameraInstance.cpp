@@ -8,7 +8,7 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"

@@ -6,7 +6,7 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/ScreenNatives.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"

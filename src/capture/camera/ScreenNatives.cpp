@@ -6,7 +6,7 @@
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

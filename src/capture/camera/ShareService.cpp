@@ -6,7 +6,7 @@
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
 #include "memory/AmfMarkers.h"

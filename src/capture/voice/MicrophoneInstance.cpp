@@ -6,7 +6,7 @@
 #include "capture/voice/MicrophoneNatives.h"
 #include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

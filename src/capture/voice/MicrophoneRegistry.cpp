@@ -7,7 +7,7 @@
 #include "capture/voice/Win32MicrophoneManager.h"
 #include "capture/voice/Win32SpeakerManager.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "media/playback/StreamPublisher.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"

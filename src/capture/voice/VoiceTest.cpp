@@ -8,7 +8,7 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "capture/voice/VoiceJitterBuffer.h"
-#include "config/AdminConfig.h"
+#include "config/administrator/AdminConfig.h"
 #include "host/runtime/PlayerTrace.h"
 #include "media/decode/AudioDecoderAdapter.h"
 #include "memory/PageHeap.h"

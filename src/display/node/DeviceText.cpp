@@ -4,7 +4,7 @@
 #include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/GlyphTables.h"

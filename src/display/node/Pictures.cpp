@@ -10,7 +10,7 @@
 #include "display/node/Masks.h"
 #include "display/node/Space.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"

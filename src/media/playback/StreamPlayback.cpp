@@ -1,7 +1,7 @@
 #include "media/playback/StreamPlayback.h"
 
 #include "capture/voice/IncomingAudioPlayer.h"
-#include "config/LogWrite.h"
+#include "config/telemetry/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
 #include "media/decode/StreamThreads.h"
 #include "memory/AmfMarkers.h"

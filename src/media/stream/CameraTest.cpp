@@ -3,7 +3,7 @@
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "media/decode/VideoDecoders.h"
 #include "media/file/FlvReader.h"

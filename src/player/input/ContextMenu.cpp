@@ -1,7 +1,7 @@
 #include "player/input/ContextMenu.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "memory/CharString.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"

@@ -1,6 +1,6 @@
 #include "player/input/UserEvent.h"
 
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"

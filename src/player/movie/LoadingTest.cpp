@@ -1,6 +1,6 @@
 // Movies arrive in pieces, packed, broken or from each other.
 
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/MovieLevels.h"
 #include "player/MovieOwnerHooks.h"

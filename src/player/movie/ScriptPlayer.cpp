@@ -1,9 +1,9 @@
 #include "player/movie/ScriptPlayer.h"
 
-#include "config/AdminConfig.h"
-#include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
-#include "config/LogWrite.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/telemetry/AuthorTerminal.h"
+#include "config/telemetry/LogWrite.h"
 #include "display/CsmTables.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"

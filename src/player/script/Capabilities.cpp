@@ -1,7 +1,7 @@
 #include "player/script/Capabilities.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"

@@ -1,7 +1,7 @@
 #include "player/script/ScriptMachine.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
+#include "config/administrator/AdminConfig.h"
 #include "host/runtime/AwakeTime.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"

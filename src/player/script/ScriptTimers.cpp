@@ -1,6 +1,6 @@
 #include "player/script/ScriptTimers.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "memory/EntryMarks.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"

@@ -1,8 +1,8 @@
 #include "rtmp/files/FileReference.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"

@@ -1,6 +1,6 @@
 #include "rtmp/shared/SharedObjectCore.h"
 
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "memory/Instead.h"
 #include "memory/TracedPointer.h"
 #include "net/GuestSite.h"

@@ -1,4 +1,4 @@
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/SecurityContext.h"

@@ -1,9 +1,9 @@
 #include "scriptapi/display/Stage.h"
 
 #include "Player/slots/media.h"
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
 #include "display/StageHostHooks.h"
 #include "net/GuestSite.h"

@@ -1,6 +1,6 @@
 #include "scriptapi/display3D/Context3D.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "raster/BitmapSurface.h"

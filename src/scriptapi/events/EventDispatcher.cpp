@@ -1,6 +1,6 @@
 #include "scriptapi/events/EventDispatcher.h"
 
-#include "config/AuthorTerminal.h"
+#include "config/telemetry/AuthorTerminal.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "net/SecurityContext.h"

@@ -3,7 +3,7 @@
 #include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/MicrophoneInstance.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsManager.h"
 #include "player/MovieLevels.h"
 #include "player/input/UserEvent.h"
 #include "scriptapi/MoviePlayer.h"

@@ -1,6 +1,6 @@
 #include "scriptapi/media/Video.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"

@@ -1,7 +1,7 @@
 // SL3 content that talks to other programs, which the little server has introduced.
 
-#include "config/SettingsDialogs.h"
-#include "config/SettingsManager.h"
+#include "config/settings/SettingsDialogs.h"
+#include "config/settings/SettingsManager.h"
 #include "host/runtime/Clock.h"
 #include "rtmfp/group/GroupBeacon.h"
 #include "scriptapi/MoviePlayer.h"

@@ -1,6 +1,6 @@
 #include "scriptapi/net/ScriptSharedObjectCore.h"
 
-#include "config/QuotedText.h"
+#include "config/settings/QuotedText.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"

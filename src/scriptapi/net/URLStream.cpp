@@ -1,8 +1,8 @@
 #include "scriptapi/net/URLStream.h"
 
 #include "config/CoreGlobals.h"
-#include "config/Signatures.h"
-#include "config/SignedAssetCache.h"
+#include "config/signed/Signatures.h"
+#include "config/signed/SignedAssetCache.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "memory/CStrings.h"
 #include "net/Digests.h"

@@ -1,6 +1,6 @@
 #include "scriptapi/profiler/Telemetry.h"
 
-#include "config/PlayerTelemetry.h"
+#include "config/telemetry/PlayerTelemetry.h"
 #include "player/CorePlayer.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"

@@ -1,8 +1,8 @@
 #include "scriptapi/system/Security.h"
 
-#include "config/AdminConfig.h"
 #include "config/CoreGlobals.h"
-#include "config/SettingsManager.h"
+#include "config/administrator/AdminConfig.h"
+#include "config/settings/SettingsManager.h"
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
