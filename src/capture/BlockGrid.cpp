@@ -1,5 +1,5 @@
 #include "capture/BlockGrid.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 

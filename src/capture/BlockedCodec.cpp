@@ -1,7 +1,7 @@
 #include "capture/BlockedCodec.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #include "capture/ScreenVideoEncoder.h"
 #include "capture/FrameBuffer.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <windows.h>

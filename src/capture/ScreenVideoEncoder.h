@@ -2,8 +2,8 @@
 
 #include "capture/ScreenBlockEncoder.h"
 #include "capture/VideoEncoder.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "runtime/PlatformThread.h"
 
 // Encodes frames that come with a grid of blocks, as screen sharing makes them, on a
 // thread of its own: one call hands a frame over, a later one takes the message.

@@ -1,5 +1,5 @@
 #include "capture/VideoEncoder.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 VideoEncoder::~VideoEncoder()
 {

@@ -2,14 +2,14 @@
 #include "config/administrator/AdminConfig.h"
 #include "config/administrator/ConfigFiles.h"
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/WorkForUser.h"
 #include "memory/CStrings.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
 #include "player/CorePlayer.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/WorkForUser.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <algorithm>

@@ -3,12 +3,6 @@
 #include "config/administrator/AdminConfig.h"
 #include "config/signed/SignedAssetCache.h"
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/CpuInfo.h"
-#include "host/runtime/CrashReporter.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/WorkForUser.h"
 #include "memory/Collector.h"
 #include "memory/EntryMarks.h"
 #include "memory/GrowArray.h"
@@ -17,6 +11,12 @@
 #include "memory/WorkerPool.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/Clock.h"
+#include "runtime/CpuInfo.h"
+#include "runtime/CrashReporter.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/WorkForUser.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -2,11 +2,11 @@
 
 #include "config/GlobalServices.h"
 #include "config/MeetingRecording.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"
 #include "memory/RandomState.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformThread.h"
 
 #include <cstdint>
 

@@ -1,8 +1,8 @@
 #include "config/MeetingRecording.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MessageNumbers.h"
 #include "memory/TCMessage.h"
+#include "runtime/PlayerTrace.h"
 
 #include "windows.h"
 

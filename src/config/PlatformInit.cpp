@@ -3,12 +3,12 @@
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"
 #include "config/administrator/ConfigFiles.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/ThreadCom.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/PlatformSecureSocket.h"
 #include "net/SecureTransport.h"
 #include "net/WinsockSession.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/ThreadCom.h"
 
 #include "windows.h"
 

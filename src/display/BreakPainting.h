@@ -1,8 +1,8 @@
 #pragma once
 
 #include "display/ShownMovie.h"
-#include "host/runtime/PaintBreak.h"
 #include "memory/MemoryHooks.h"
+#include "runtime/PaintBreak.h"
 #include "tools/testkit/PictureTest.h"
 
 #include "DesktopDriver.h"

@@ -1,6 +1,6 @@
 #include "display/Curve.h"
 
-#include "host/runtime/FixedDiv.h"
+#include "runtime/FixedDiv.h"
 
 #include <algorithm>
 #include <cstdlib>

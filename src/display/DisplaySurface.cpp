@@ -6,13 +6,13 @@
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "display/node/LooseMasks.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/RRasterizer.h"
 #include "raster/SurfaceHooks.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

@@ -10,13 +10,13 @@
 #include "display/Stroker.h"
 #include "display/TriangleData.h"
 #include "display/node/Changes.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/DrawTransform.h"
 #include "raster/Gradient.h"
 #include "raster/RRasterizer.h"
 #include "raster/ShaderProgram.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

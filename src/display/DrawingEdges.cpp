@@ -7,8 +7,6 @@
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
 #include "display/TriangleData.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapImage.h"
@@ -16,6 +14,8 @@
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #include "display/GlyphTables.h"
 
 #include "display/CharacterDef.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 int EmSquare(const CharacterDef* font)

@@ -1,9 +1,9 @@
 #include "display/Node3DRecord.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GlyphHooks.h"
 #include "raster/RRasterizer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <climits>

@@ -4,7 +4,7 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/SObject.h"
-#include "host/runtime/FixedDiv.h"
+#include "runtime/FixedDiv.h"
 
 void Scale9Mapping::Init(DisplayHooks* player, const Matrix2D& source)
 {

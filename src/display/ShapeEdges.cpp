@@ -2,8 +2,8 @@
 
 #include "display/OutlineWriter.h"
 #include "display/ShapeParser.h"
-#include "host/runtime/PaintBreak.h"
 #include "raster/REdge.h"
+#include "runtime/PaintBreak.h"
 
 namespace {
 

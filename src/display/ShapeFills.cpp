@@ -3,12 +3,12 @@
 #include "display/SObject.h"
 #include "display/StageCanvas.h"
 #include "display/Stroker.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/FillMatrices.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "raster/ShapeList.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

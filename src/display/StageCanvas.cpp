@@ -1,8 +1,8 @@
 #include "display/StageCanvas.h"
 
 #include "display/DisplayHooks.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/RRasterizer.h"
+#include "runtime/PlayerTrace.h"
 
 // ---- Dirty rectangles
 

@@ -2,9 +2,9 @@
 
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
-#include "host/runtime/FixedDiv.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/REdge.h"
+#include "runtime/FixedDiv.h"
+#include "runtime/PlayerTrace.h"
 
 #include "swf/FixedTrig.h"
 

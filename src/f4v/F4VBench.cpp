@@ -2,8 +2,8 @@
 
 #include "f4v/F4VWriter.h"
 #include "f4v/Mp4FileStream.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "memory/PageHeap.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <benchmark/benchmark.h>
 #include <string>

@@ -1,8 +1,8 @@
 #include "f4v/Mp4FileStream.h"
 
 #include "f4v/Mp4Shortening.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

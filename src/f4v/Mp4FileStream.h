@@ -1,8 +1,8 @@
 #pragma once
 
 #include "f4v/F4VStream.h"
-#include "host/runtime/FileStream.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/FileStream.h"
 
 #include <exception>
 #include <memory>

@@ -1,8 +1,8 @@
 #include "f4v/Mp4RecordingWriter.h"
 
 #include "f4v/CodecBoxes.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
+#include "runtime/PlayerTrace.h"
 
 #include "windows.h"
 

@@ -3,7 +3,7 @@
 #include "config/CoreGlobals.h"
 #include "f4v/F4VWriter.h"
 #include "f4v/Mp4FileStream.h"
-#include "host/runtime/PlatformThread.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 

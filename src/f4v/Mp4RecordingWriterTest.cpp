@@ -1,9 +1,9 @@
 #include "f4v/Mp4RecordingWriter.h"
 
 #include "f4v/Mp4Checker.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
+#include "runtime/PlatformFileSystem.h"
 #include "tools/testkit/FullDisk.h"
 #include "tools/testkit/HeapTest.h"
 

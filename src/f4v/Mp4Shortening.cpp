@@ -1,8 +1,8 @@
 #include "f4v/Mp4Shortening.h"
 
 #include "f4v/F4VRecords.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/SystemTables.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/SystemTables.h"
 
 #include "windows.h"
 

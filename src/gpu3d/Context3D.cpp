@@ -1,7 +1,7 @@
 #include "gpu3d/Context3D.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu3d/Context3DResources.h"
-#include "host/runtime/PlatformThread.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <memory>

@@ -8,13 +8,13 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/TypeLibrary.h"
-#include "host/runtime/DownloadFileSink.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlatformThread.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
 #include "rirur/AddInSettings.h"
+#include "runtime/DownloadFileSink.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlatformThread.h"
 
 #include <cstring>
 

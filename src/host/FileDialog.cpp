@@ -3,12 +3,12 @@
 #include "host/GdiTextMeasure.h"
 #include "host/HostDialogs.h"
 #include "host/ResourceIds.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/ZyrelFileString.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/DocumentConversion.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "host/runtime/WideText.h"
 #include "memory/CharString.h"
 #include "player/PlatformOperations.h"
+#include "runtime/WideText.h"
 
 #include "windows.h"
 

@@ -3,11 +3,11 @@
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -1,9 +1,9 @@
 #include "host/GdiBitmapSurface.h"
 
 #include "display/StageHostHooks.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
 #include "player/CorePlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

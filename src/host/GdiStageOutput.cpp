@@ -5,11 +5,11 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CharString.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "raster/SurfaceHooks.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
 #include "host/GdiTextMeasure.h"
 
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/WideText.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/WideText.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
 #include "host/Gestures.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/TouchRecords.h"
+#include "runtime/PlayerTrace.h"
 
 #include <iterator>
 #include <numbers>

@@ -8,10 +8,6 @@
 #include "host/StageHost.h"
 #include "host/SystemClipboard.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/BrowserLaunch.h"
-#include "host/runtime/ContentFiles.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/CrackedURL.h"
 #include "player/DisplayContext.h"
@@ -20,6 +16,10 @@
 #include "player/PlayerView.h"
 #include "player/input/ContextMenu.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/BrowserLaunch.h"
+#include "runtime/ContentFiles.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,10 +1,10 @@
 #include "host/HostDialogs.h"
 
 #include "host/ResourceIds.h"
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/WideText.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/WideText.h"
 
 #include <algorithm>
 #include <iterator>

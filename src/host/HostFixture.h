@@ -5,10 +5,10 @@
 #include "host/HostApp.h"
 #include "host/HostServices.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 #include "tools/moviemaker/MovieMaker.h"
 
 #include <filesystem>

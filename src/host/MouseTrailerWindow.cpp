@@ -2,11 +2,11 @@
 
 #include "display/DisplaySurface.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 #include <utility>

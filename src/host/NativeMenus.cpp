@@ -6,9 +6,9 @@
 
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
 #include "player/input/MenuItemCallback.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

@@ -7,13 +7,13 @@
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
 #include "host/WindowClass.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/WideText.h"
 #include "memory/Instead.h"
 #include "memory/ZyrelFileString.h"
 #include "net/CrackedURL.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/WideText.h"
 
 #include <utility>
 

@@ -1,9 +1,9 @@
 #include "host/OsFacts.h"
 
 #include "host/WinPlayer.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/PlayerView.h"
 #include "player/script/ScriptObject.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 #include <iterator>

@@ -1,6 +1,6 @@
 #include "host/Palette.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 #include <utility>

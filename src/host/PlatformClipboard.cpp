@@ -1,10 +1,10 @@
 #include "host/PlatformClipboard.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "platform/desktop/Activation.h"
 #include "platform/desktop/ClipboardForms.h"
 #include "player/CorePlayer.h"
+#include "runtime/PlayerTrace.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"

@@ -6,11 +6,11 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/playback/StreamPlayback.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
 #include "platform/desktop/Activation.h"
+#include "runtime/PlayerTrace.h"
 
 bool WinPlayer::IsInFront()
 {

@@ -8,11 +8,11 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/DownloadFileSink.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "runtime/DownloadFileSink.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

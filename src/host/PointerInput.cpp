@@ -4,7 +4,6 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/MovieWishes.h"
 #include "player/PlayerView.h"
@@ -15,6 +14,7 @@
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/PlayerBitmapData.h"
+#include "runtime/PlayerTrace.h"
 #include "vm/ScriptError.h"
 
 #include <algorithm>

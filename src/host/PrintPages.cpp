@@ -5,8 +5,6 @@
 #include "host/PrintShapes.h"
 #include "host/PrintWords.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "memory/OwnedPtr.h"
 #include "memory/PlainArray.h"
@@ -15,6 +13,8 @@
 #include "player/input/UserEvent.h"
 #include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>

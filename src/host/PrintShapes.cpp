@@ -14,7 +14,6 @@
 #include "host/GdiBitmapSurface.h"
 #include "host/PrintWords.h"
 #include "host/StageHost.h"
-#include "host/runtime/PaintBreak.h"
 #include "memory/Instead.h"
 #include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
@@ -26,6 +25,7 @@
 #include "raster/RFillStyle.h"
 #include "raster/ShapeList.h"
 #include "raster/SurfaceHooks.h"
+#include "runtime/PaintBreak.h"
 
 #include "PrintKit.h"
 

@@ -1,6 +1,6 @@
 #include "host/Projector.h"
 
-#include "host/runtime/PlatformFileSystem.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,8 +2,8 @@
 
 #include "config/telemetry/LogWrite.h"
 #include "host/CommandIds.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "player/input/ContextMenu.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #include "host/Rectangles.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 void IntRectToRECT(const IntRect& rect, RECT& out)
 {

@@ -1,7 +1,6 @@
 #include "host/ScriptedAccess.h"
 
 #include "display/SObject.h"
-#include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -10,6 +9,7 @@
 #include "player/script/ScriptValue.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/AwakeTime.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "vm/FunctionObject.h"

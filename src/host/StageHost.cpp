@@ -8,7 +8,6 @@
 #include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PaintBreak.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/NodeDrawing.h"
@@ -22,6 +21,7 @@
 #include "player/script/ScriptCalls.h"
 #include "raster/BitmapSurface.h"
 #include "raster/SurfaceHooks.h"
+#include "runtime/PaintBreak.h"
 
 #include <utility>
 

@@ -7,7 +7,6 @@
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieWishes.h"
@@ -19,6 +18,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlayerTrace.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>

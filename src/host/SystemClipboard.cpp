@@ -1,7 +1,7 @@
 #include "host/SystemClipboard.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
+#include "runtime/PlayerTrace.h"
 
 #include "clipboard.h"
 #include "windows.h"

@@ -1,7 +1,7 @@
 #include "host/TypeLibrary.h"
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "memory/CStrings.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include "oleauto.h"
 #include "windows.h"

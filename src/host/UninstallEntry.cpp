@@ -1,9 +1,9 @@
 #include "host/UninstallEntry.h"
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "platform/kernel/Folders.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Processes.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include "windows.h"
 

@@ -6,12 +6,12 @@
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
 #include "host/WindowClass.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
 #include "player/input/PlayerInput.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -7,12 +7,12 @@
 #include "host/Rectangles.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
 #include "raster/SurfaceHooks.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "host/WindowClass.h"
 
 #include "host/ResourceIds.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/HostWindowInterface.h"
+#include "runtime/PlayerTrace.h"
 
 static constexpr char16_t kClassName[] = u"RumblevoxZyrel";
 static ATOM s_class = 0;

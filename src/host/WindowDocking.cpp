@@ -2,7 +2,7 @@
 
 #include "host/NativeWindowHost.h"
 #include "host/WinStageWindow.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

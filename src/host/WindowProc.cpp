@@ -9,12 +9,12 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieWishes.h"
 #include "player/input/ContextMenu.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/DynamicLibrary.h"
+#include "runtime/DynamicLibrary.h"
 
 #include <Ciphers.h>
 #include <cstddef>

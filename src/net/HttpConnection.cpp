@@ -1,9 +1,9 @@
 #include "net/HttpConnection.h"
 
-#include "host/runtime/DynamicLibrary.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/RequestTexts.h"
+#include "runtime/DynamicLibrary.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

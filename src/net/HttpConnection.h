@@ -1,10 +1,10 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"
 #include "net/CrackedURL.h"
 #include "net/ProxyHelper.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <cstdint>

@@ -1,8 +1,8 @@
 #include "net/PlatformSocket.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "net/SocketNotifyWindow.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 #include <algorithm>
 #include <utility>

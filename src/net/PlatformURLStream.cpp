@@ -1,11 +1,11 @@
 #include "net/PlatformURLStream.h"
 
-#include "host/runtime/FileStream.h"
 #include "net/HttpConnection.h"
 #include "net/URLStream.h"
 #include "net/URLWorkers.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "runtime/FileStream.h"
 
 #include <algorithm>
 #include <iterator>

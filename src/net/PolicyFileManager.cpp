@@ -1,6 +1,5 @@
 #include "net/PolicyFileManager.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/HttpHeaders.h"
 #include "net/PolicyFile.h"
 #include "net/SocketPolicies.h"
@@ -9,6 +8,7 @@
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/FrameLoop.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

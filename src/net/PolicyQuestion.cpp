@@ -1,9 +1,9 @@
 #include "net/PolicyQuestion.h"
 
-#include "host/runtime/Clock.h"
 #include "net/HttpConnection.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
+#include "runtime/Clock.h"
 
 #include <string>
 

@@ -1,8 +1,8 @@
 #include "net/ProxyHelper.h"
 
-#include "host/runtime/DynamicLibrary.h"
 #include "memory/Unicode.h"
 #include "net/CrackedURL.h"
+#include "runtime/DynamicLibrary.h"
 
 #include <cstdlib>
 #include <cstring>

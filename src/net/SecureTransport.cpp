@@ -1,8 +1,8 @@
 #include "net/SecureTransport.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/TlsLibrary.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,5 @@
 #include "net/SecurityContext.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/Disc.h"
 #include "net/ForbiddenPorts.h"
 #include "net/PolicyFileManager.h"
@@ -10,6 +9,7 @@
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,12 +1,12 @@
 #include "net/SocketPolicies.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "net/PolicyFile.h"
 #include "net/SecureTransport.h"
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 #include <algorithm>
 #include <cstring>

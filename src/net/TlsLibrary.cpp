@@ -1,7 +1,7 @@
 #include "net/TlsLibrary.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/DirectoryScope.h"
+#include "runtime/DirectoryScope.h"
 
 TlsLibrary::TlsLibrary()
     : m_security("secur32.dll", true)

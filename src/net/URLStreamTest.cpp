@@ -2,10 +2,10 @@
 #include "player/FrameLoop.h"
 #include "player/RequestQueue.h"
 
-#include "host/runtime/Clock.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 #include "platform/net/TestServer.h"
+#include "runtime/Clock.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "net/URLWorkers.h"
 
-#include "host/runtime/PlatformThread.h"
 #include "net/HttpConnection.h"
 #include "net/PlatformURLStream.h"
+#include "runtime/PlatformThread.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,6 +1,6 @@
 #include "net/WinsockSession.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <mutex>
 #include <winsock2.h>

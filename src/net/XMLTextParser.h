@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/runtime/ByteBuffer.h"
 #include "memory/CharString.h"
+#include "runtime/ByteBuffer.h"
 
 #include <cstdint>
 

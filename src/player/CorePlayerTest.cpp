@@ -1,10 +1,10 @@
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/BackgroundWork.h"
 #include "memory/WorkerPool.h"
 #include "platform/kernel/MachineState.h"
 #include "player/FrameLoop.h"
 #include "player/script/ToyInterpreter.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 

@@ -2,8 +2,6 @@
 
 #include "config/CoreGlobals.h"
 #include "config/telemetry/PlayerTelemetry.h"
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"
 #include "memory/Instead.h"
 #include "memory/MemoryHooks.h"
@@ -25,6 +23,8 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptVariables.h"
 #include "raster/PurgeManager.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

@@ -1,12 +1,12 @@
 #include "player/MediaActivity.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/GrowArray.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MediaHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

@@ -1,6 +1,5 @@
 #include "player/MovieEnds.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/MediaHooks.h"
@@ -14,6 +13,7 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"

@@ -5,8 +5,6 @@
 #include "display/SObject.h"
 #include "display/VideoHooks.h"
 #include "display/node/DrawnTrees.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -19,6 +17,8 @@
 #include "raster/PlayerBitmapData.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/DisplacementMapFilter.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

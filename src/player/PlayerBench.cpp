@@ -1,9 +1,9 @@
 // How fast movies load and play, beside what cannot be avoided.
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
+#include "runtime/PlayerTrace.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 

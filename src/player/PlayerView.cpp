@@ -1,9 +1,9 @@
 #include "player/PlayerView.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/RRasterizer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

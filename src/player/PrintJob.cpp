@@ -1,7 +1,6 @@
 #include "player/PrintJob.h"
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -9,6 +8,7 @@
 #include "player/MovieLevels.h"
 #include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -3,7 +3,6 @@
 
 #include "config/settings/SettingsManager.h"
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MemorySites.h"
 #include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
@@ -21,6 +20,7 @@
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

@@ -1,11 +1,11 @@
 #include "player/StageOutput.h"
 
 #include "display/StageHostHooks.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerView.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/PlayerTrace.h"
 
 // ---- The list of resources
 

@@ -1,7 +1,5 @@
 #include "raster/BitmapDecodeJob.h"
 
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/BitmapMovieHooks.h"
 #include "raster/JpegDecoder.h"
@@ -12,6 +10,8 @@
 #include "raster/images/JxrImageDecoder.h"
 #include "raster/images/PngDecoder.h"
 #include "raster/pixels/Downsample.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/MovieTags.h"
 
 #include <algorithm>

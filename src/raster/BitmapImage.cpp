@@ -1,7 +1,5 @@
 #include "raster/BitmapImage.h"
 
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "raster/BitmapDecodeJob.h"
 #include "raster/BitmapMovieHooks.h"
@@ -9,6 +7,8 @@
 #include "raster/FrameSourceHooks.h"
 #include "raster/PurgeManager.h"
 #include "raster/RasterPlayer.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

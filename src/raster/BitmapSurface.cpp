@@ -1,10 +1,10 @@
 #include "raster/BitmapSurface.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/GpuTarget.h"
 #include "raster/SurfaceHooks.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <atomic>

@@ -2,9 +2,9 @@
 
 #include "raster/PlayerBitmapData.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "raster/BitmapUserHooks.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

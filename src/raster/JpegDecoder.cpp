@@ -1,8 +1,8 @@
 #include "raster/JpegDecoder.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDeblocking.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

@@ -1,7 +1,5 @@
 #include "raster/PlayerBitmapData.h"
 
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "memory/Collector.h"
 #include "raster/BitmapSurface.h"
@@ -13,6 +11,8 @@
 #include "raster/bitmapdata/DrawImage.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "raster/PurgeManager.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"
+#include "runtime/PlayerTrace.h"
 
 #include <windows.h>
 

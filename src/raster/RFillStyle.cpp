@@ -1,6 +1,5 @@
 #include "raster/RFillStyle.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/FrameSourceHooks.h"
 #include "raster/GlyphRun.h"
@@ -8,6 +7,7 @@
 #include "raster/ShaderProgram.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,5 @@
 #include "raster/RRasterizer.h"
 
-#include "host/runtime/Avx2.h"
-#include "host/runtime/CpuInfo.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/BitmapSurface.h"
@@ -17,6 +13,10 @@
 #include "raster/sweep/FillLayers.h"
 #include "raster/sweep/OpenFills.h"
 #include "raster/sweep/TilePainter.h"
+#include "runtime/Avx2.h"
+#include "runtime/CpuInfo.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <atomic>

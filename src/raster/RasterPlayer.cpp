@@ -1,7 +1,7 @@
 #include "raster/RasterPlayer.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/RasterPools.h"
+#include "runtime/PlayerTrace.h"
 
 // The pools of every band that has painted so far.
 class RasterPoolSet : public FixedObject {

@@ -2,8 +2,8 @@
 
 #include "config/settings/QuestionForm.h"
 #include "config/settings/QuotedText.h"
-#include "host/runtime/Clock.h"
 #include "rirur/ProcessApi.h"
+#include "runtime/Clock.h"
 
 #include "windows.h"
 

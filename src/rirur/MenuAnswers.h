@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "rirur/HookLibraries.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
 #include "rirur/OwnWindow.h"
 
-#include "host/runtime/PlatformThread.h"
+#include "runtime/PlatformThread.h"
 
 #include "windows.h"
 

@@ -1,8 +1,8 @@
 #include "rirur/PerformanceLog.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/ProcessUse.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/ProcessUse.h"
 
 static constexpr int kPerformanceThread = 140;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
+#include "runtime/PlatformThread.h"
 
 // Traces whenever the program takes much of the machine, on a thread of its own.
 class PerformanceLog : public FixedObject {

@@ -1,9 +1,9 @@
 #include "rirur/RemoteControl.h"
 
 #include "SharedMouse.h"
-#include "host/runtime/Clock.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/SharedWindows.h"
+#include "runtime/Clock.h"
 
 #include "windows.h"
 #include "winhooks.h"

@@ -1,8 +1,8 @@
 #include "rirur/ScreenCaptureSource.h"
 
 #include "capture/camera/CameraDevice.h"
-#include "host/runtime/Clock.h"
 #include "rirur/OwnWindow.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "capture/camera/CameraManager.h"
-#include "host/runtime/PlatformThread.h"
 #include "rirur/ScreenTiles.h"
 #include "rirur/SharedPicture.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <utility>

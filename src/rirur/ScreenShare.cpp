@@ -5,8 +5,6 @@
 #include "config/settings/QuotedText.h"
 #include "config/settings/SettingsManager.h"
 #include "host/OsFacts.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -18,6 +16,8 @@
 #include "rirur/ScreenCaptureSource.h"
 #include "rirur/StageCamera.h"
 #include "rirur/Vp6VideoEncoder.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/SlvmOne.h"
 
 #include "winhooks.h"

@@ -1,7 +1,7 @@
 #include "rirur/ScreenTiles.h"
 
-#include "host/runtime/CpuInfo.h"
 #include "rirur/SharedPicture.h"
+#include "runtime/CpuInfo.h"
 
 #include "windows.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "rirur/ShareMarker.h"
 #include "rirur/ShareMenu.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <memory>

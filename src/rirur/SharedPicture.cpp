@@ -1,8 +1,8 @@
 #include "rirur/SharedPicture.h"
 
 #include "ScreenChanges.h"
-#include "host/runtime/Clock.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/Clock.h"
 
 #include "windows.h"
 

@@ -3,7 +3,6 @@
 #include "capture/camera/CameraDevice.h"
 #include "config/CoreGlobals.h"
 #include "host/GdiBitmapSurface.h"
-#include "host/runtime/Clock.h"
 #include "memory/MessageNumbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -15,6 +14,7 @@
 #include "raster/DrawTransform.h"
 #include "raster/bitmapdata/DrawImage.h"
 #include "rirur/ScreenCaptureSource.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <memory>

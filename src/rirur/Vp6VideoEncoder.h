@@ -1,9 +1,9 @@
 #pragma once
 
 #include "capture/VideoEncoder.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "rirur/Vp6ShrunkPicture.h"
+#include "runtime/PlatformThread.h"
 
 #include "vfw.h"
 

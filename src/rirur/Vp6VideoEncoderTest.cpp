@@ -2,8 +2,8 @@
 
 #include "capture/FrameBuffer.h"
 #include "codecs/vp6/Vp6Codec.h"
-#include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
+#include "runtime/Clock.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <cstdlib>

@@ -1,9 +1,9 @@
 #include "rtmfp/DatagramSockets.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "net/SocketWake.h"
 #include "net/WinsockSession.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,10 +1,10 @@
 // Messages from one end to the other over sockets of this machine, through a relay that can lose
 // datagrams; beside the common library for such transports.
 
-#include "host/runtime/Clock.h"
 #include "memory/PageHeap.h"
 #include "rtmfp/DatagramSockets.h"
 #include "rtmfp/RtmfpEndpoint.h"
+#include "runtime/Clock.h"
 
 #include <atomic>
 #include <benchmark/benchmark.h>

@@ -1,6 +1,5 @@
 #include "rtmfp/RtmfpBridge.h"
 
-#include "host/runtime/Clock.h"
 #include "memory/SerialStream.h"
 #include "memory/TCMessage.h"
 #include "net/Digests.h"
@@ -12,6 +11,7 @@
 #include "rtmp/MessageScheduler.h"
 #include "rtmp/RtmpLink.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,9 +1,9 @@
 // Connections over datagrams, to the small server on this machine.
 
-#include "host/runtime/PlatformThread.h"
 #include "platform/net/TestInterfaces.h"
 #include "rtmfp/DatagramSockets.h"
 #include "rtmp/NetConnections.h"
+#include "runtime/PlatformThread.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
 

@@ -1,8 +1,8 @@
 #include "rtmp/NetConnectionIO.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "rtmfp/RtmfpBridge.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 static constexpr uint32_t kConnectMs = 20000;
 static constexpr uint32_t kSendTogether = RtmpLink::kChunkSize;

@@ -1,7 +1,7 @@
 #include "rtmp/NetConnectionIO.h"
 
-#include "host/runtime/Clock.h"
 #include "platform/net/TestServer.h"
+#include "runtime/Clock.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 // NetConnection objects against a server that says what a test wants.
 
-#include "host/runtime/PlatformThread.h"
 #include "memory/PageHeap.h"
 #include "net/CrackedURL.h"
 #include "player/script/ScriptClasses.h"
@@ -10,6 +9,7 @@
 #include "rtmp/NetConnections.h"
 #include "rtmp/ProxyDiscovery.h"
 #include "rtmp/RtmpTestServer.h"
+#include "runtime/PlatformThread.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/testkit/HeapTest.h"
 

@@ -1,6 +1,5 @@
 #include "rtmp/NetConnections.h"
 
-#include "host/runtime/Clock.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieEnds.h"
@@ -8,6 +7,7 @@
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
+#include "runtime/Clock.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>

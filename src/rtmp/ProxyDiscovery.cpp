@@ -1,13 +1,13 @@
 #include "rtmp/ProxyDiscovery.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/CStrings.h"
 #include "memory/TCMessage.h"
 #include "net/CrackedURL.h"
 #include "net/ForbiddenPorts.h"
 #include "net/SocketDialer.h"
 #include "net/WinsockSession.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,8 +1,8 @@
 #include "rtmp/RtmpHandshake.h"
 
-#include "host/runtime/Clock.h"
 #include "net/Digests.h"
 #include "rtmp/RtmpTransport.h"
+#include "runtime/Clock.h"
 
 #include <SecretChannels.h>
 #include <algorithm>

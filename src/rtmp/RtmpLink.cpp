@@ -1,10 +1,10 @@
 #include "rtmp/RtmpLink.h"
 
-#include "host/runtime/Clock.h"
 #include "memory/SerialStream.h"
 #include "rtmp/RtmpHandshake.h"
 #include "rtmp/RtmpTransport.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include "rtmp/RtmpHandshake.h"
 
 #include "config/signed/Signatures.h"
-#include "host/runtime/Clock.h"
 #include "net/CrackedURL.h"
 #include "net/ProxyHelper.h"
+#include "runtime/Clock.h"
 
 #include <SecretChannels.h>
 #include <string>

@@ -1,6 +1,6 @@
 #include "rtmp/RtmptTunnel.h"
 
-#include "host/runtime/Clock.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <cstring>

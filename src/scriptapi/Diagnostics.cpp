@@ -1,7 +1,7 @@
 #include "scriptapi/Diagnostics.h"
 
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/ProcessUse.h"
+#include "runtime/ProcessUse.h"
 
 #include "windows.h"
 

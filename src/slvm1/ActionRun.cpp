@@ -1,7 +1,6 @@
 #include "slvm1/ActionRun.h"
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "memory/Numbers.h"
 #include "player/CorePlayer.h"
@@ -13,6 +12,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/SlvmOne.h"
 #include "swf/ActionCodes.h"
 #include "swf/MovieText.h"

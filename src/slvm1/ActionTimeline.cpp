@@ -1,7 +1,6 @@
 // What actions do to clips: targets, frames, display properties, and requests for URLs.
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/GuestSite.h"
 #include "player/ClipSeat.h"
@@ -22,6 +21,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/ActionRun.h"
 #include "swf/SParser.h"
 

@@ -1,6 +1,5 @@
 #include "slvm1/Amf0Serializer.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -10,6 +9,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/XmlNode.h"
 #include "vm/DateValue.h"

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 
 // A running call on a bitmap that has pixels of its own. The bitmap is held: a conversion may

@@ -2,7 +2,6 @@
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/NodeDrawing.h"
@@ -17,6 +16,7 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "raster/BitmapDataLink.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/ClipCall.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"

@@ -3,7 +3,6 @@
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
@@ -14,6 +13,7 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "raster/BitmapDataLink.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 
 #include <cmath>

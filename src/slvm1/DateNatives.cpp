@@ -4,8 +4,8 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 
-#include "host/runtime/SystemTime.h"
 #include "memory/Numbers.h"
+#include "runtime/SystemTime.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 #include "vm/DateValue.h"

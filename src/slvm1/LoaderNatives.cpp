@@ -2,7 +2,6 @@
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
@@ -17,6 +16,7 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

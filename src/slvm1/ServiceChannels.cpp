@@ -1,8 +1,8 @@
 #include "slvm1/ServiceChannels.h"
 #include "player/script/ScriptValues.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/SlvmOne.h"
 

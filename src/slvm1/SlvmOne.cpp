@@ -2,7 +2,6 @@
 
 #include "GlobalSetupMovie.h"
 #include "config/telemetry/AuthorTerminal.h"
-#include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -16,6 +15,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTimers.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/AwakeTime.h"
 #include "slvm1/ActionRun.h"
 
 #include <utility>

@@ -1,7 +1,6 @@
 // Sound (SlvmOneClass::kSound).
 
 #include "display/CharacterDef.h"
-#include "host/runtime/ByteBuffer.h"
 #include "memory/CodePoints.h"
 #include "memory/GrowArray.h"
 #include "memory/MessageNumbers.h"
@@ -20,6 +19,7 @@
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/ByteBuffer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/NativeArguments.h"

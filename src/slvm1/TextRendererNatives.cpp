@@ -4,12 +4,12 @@
 //   4 and 5 maxLevel, 10 and 11 displayMode
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 #include "text/TextRendererSettings.h"

@@ -1,6 +1,6 @@
 #include "swf/ColorTransformData.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "swf/IntPoint.h"
 
-#include "host/runtime/FixedDiv.h"
+#include "runtime/FixedDiv.h"
 #include "swf/FixedPoint.h"
 #include "swf/FixedTrig.h"
 

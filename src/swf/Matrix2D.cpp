@@ -1,7 +1,7 @@
 #include "swf/Matrix2D.h"
 
-#include "host/runtime/FixedDiv.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/FixedDiv.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/FixedTrig.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "swf/SParser.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/Geometry.h"
 
 #include <cstring>

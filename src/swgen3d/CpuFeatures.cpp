@@ -1,6 +1,6 @@
 #include "swgen3d/CpuFeatures.h"
 
-#include "host/runtime/CpuInfo.h"
+#include "runtime/CpuInfo.h"
 
 #include <algorithm>
 #include <atomic>

@@ -4,10 +4,10 @@
 
 #include "display/SObject.h"
 #include "display/StageCanvas.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
+#include "runtime/PlayerTrace.h"
 #include "textengine/unicode/Characters.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "text/TextFormatRecord.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/Geometry.h"
 #include "text/EditTextRenderer.h"
 

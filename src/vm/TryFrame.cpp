@@ -1,8 +1,8 @@
 #include "vm/TryFrame.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/HeldLocks.h"
 #include "memory/PageHeap.h"
+#include "runtime/PlayerTrace.h"
 #include "vm/ErrorClass.h"
 #include "vm/ThrownValue.h"
 #include "vm/VMCore.h"

@@ -4,12 +4,12 @@
 
 #include "config/telemetry/PlayerTelemetry.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/StagePoints.h"
 #include "player/TouchRecords.h"
 #include "player/input/PlayerInput.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/events/KeyboardEvent.h"

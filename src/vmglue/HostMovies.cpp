@@ -3,12 +3,12 @@
 #include "vmglue/ScriptVmHost.h"
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/system/ApplicationDomain.h"
 #include "swf/SParser.h"

@@ -1,7 +1,5 @@
 #include "vmglue/MovieToplevel.h"
 
-#include "host/runtime/CodePageText.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -9,6 +7,8 @@
 #include "player/RequestTexts.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/LayerList.h"
+#include "runtime/CodePageText.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"
 #include "scriptapi/net/PlayerAmf.h"

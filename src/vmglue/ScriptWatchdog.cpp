@@ -1,10 +1,10 @@
 #include "vmglue/ScriptWatchdog.h"
 
-#include "host/runtime/AwakeTime.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/AwakeTime.h"
+#include "runtime/PlayerTrace.h"
 #include "vmglue/ScriptVmHost.h"
 
 #include "WindowCalls.h"

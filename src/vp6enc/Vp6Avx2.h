@@ -2,7 +2,7 @@
 
 // Two blocks at once, one in each half of a register.
 
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <cstdint>
 #include <immintrin.h>

@@ -1,5 +1,5 @@
 #include "vp6enc/Vp6Decoder.h"
-#include "host/runtime/CpuInfo.h"
+#include "runtime/CpuInfo.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "vp6enc/Vp6DspRoutines.h"
-#include "host/runtime/Avx2.h"
-#include "host/runtime/CpuInfo.h"
+#include "runtime/Avx2.h"
+#include "runtime/CpuInfo.h"
 
 #include <algorithm>
 #include <cstdlib>

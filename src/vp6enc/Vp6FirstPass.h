@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/PlatformFileSystem.h"
+#include "runtime/PlatformFileSystem.h"
 #include "vp6enc/Vp6RateControl.h"
 
 // Codes a clip twice: the first pass writes down what the frames are like, a line of text each and

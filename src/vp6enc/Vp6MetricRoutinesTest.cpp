@@ -1,5 +1,5 @@
 #include "vp6enc/Vp6MetricRoutines.h"
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <cstring>

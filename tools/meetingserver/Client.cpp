@@ -1,7 +1,7 @@
 #include "tools/meetingserver/Client.h"
 
-#include "host/runtime/Clock.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "tools/meetingserver/DatagramClients.h"
 
-#include "host/runtime/Clock.h"
 #include "rtmfp/DatagramSockets.h"
 #include "rtmfp/RtmpFlows.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>

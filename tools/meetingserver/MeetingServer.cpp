@@ -1,8 +1,8 @@
 #include "tools/meetingserver/MeetingServer.h"
 
 #include "config/settings/QuotedText.h"
-#include "host/runtime/Clock.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 #include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/Amf3.h"
 

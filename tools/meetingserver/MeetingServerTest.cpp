@@ -1,10 +1,10 @@
 #include "tools/meetingserver/MeetingServer.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjects.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/Amf3.h"

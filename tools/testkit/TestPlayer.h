@@ -1,7 +1,6 @@
 #pragma once
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
 #include "memory/MemoryHooks.h"
 #include "memory/PageHeap.h"
@@ -11,6 +10,7 @@
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

@@ -7,11 +7,11 @@
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <climits>

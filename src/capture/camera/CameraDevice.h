@@ -4,8 +4,8 @@
 #include "capture/VideoEncoder.h"
 #include "capture/camera/CaptureFormat.h"
 #include "capture/camera/FrameRateMeter.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <vector>

@@ -10,7 +10,6 @@
 #include "config/CoreGlobals.h"
 #include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
-#include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
@@ -18,6 +17,7 @@
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <utility>

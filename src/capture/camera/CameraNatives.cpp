@@ -7,10 +7,10 @@
 #include "capture/camera/ScreenNatives.h"
 #include "config/CoreGlobals.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraManager.h"
-#include "host/runtime/Clock.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,5 +1,5 @@
 #include "capture/camera/FrameRateMeter.h"
-#include "host/runtime/Clock.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 

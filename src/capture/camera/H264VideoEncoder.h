@@ -2,8 +2,8 @@
 
 #include "H264EncoderKit.h"
 #include "capture/VideoEncoder.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "capture/camera/ScreenShareHooks.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

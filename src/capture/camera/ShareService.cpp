@@ -8,12 +8,12 @@
 #include "config/CoreGlobals.h"
 #include "config/settings/SettingsManager.h"
 #include "display/SObject.h"
-#include "host/runtime/Clock.h"
 #include "memory/AmfMarkers.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/script/ScriptObject.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,9 +1,9 @@
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "capture/FrameBuffer.h"
 #include "codecs/h263/H263Codec.h"
-#include "host/runtime/Clock.h"
 #include "media/decode/VideoDecoders.h"
 #include "memory/TCMessage.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 

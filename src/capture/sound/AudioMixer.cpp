@@ -3,7 +3,6 @@
 #include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
@@ -12,6 +11,7 @@
 #include "player/MovieLevels.h"
 #include "player/MovieOwnerHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

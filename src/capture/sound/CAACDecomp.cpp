@@ -1,8 +1,8 @@
 #include "capture/sound/CAACDecomp.h"
 
 #include "codecs/aac/AacConfig.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CharString.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "capture/sound/SoundDecoder.h"
 #include "capture/sound/SoundResampler.h"
 #include "codecs/aac/AacDecoder.h"
-#include "host/runtime/ByteBuffer.h"
+#include "runtime/ByteBuffer.h"
 
 // AAC in the packets of streams: a type byte, then a configuration (0) or one access unit
 // (1). Each Start feeds a packet; Decode gives stereo at 44100 Hz.

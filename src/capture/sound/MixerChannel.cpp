@@ -4,7 +4,6 @@
 #include "capture/sound/SampleConversion.h"
 #include "capture/sound/SoundShifter.h"
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -12,6 +11,7 @@
 #include "player/MediaHooks.h"
 #include "player/MovieWishes.h"
 #include "player/script/ScriptObject.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 #include "capture/sound/SoundShifter.h"
 #include "capture/voice/Win32MicrophoneManager.h"
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "capture/sound/SampleConversion.h"
 
 #include "capture/sound/SoundFormat.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

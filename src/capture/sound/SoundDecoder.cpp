@@ -1,9 +1,9 @@
 #include "capture/sound/SoundDecoder.h"
 
 #include "capture/sound/ScriptSoundSource.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/movie/Mp3Timeline.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

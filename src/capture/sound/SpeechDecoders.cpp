@@ -2,7 +2,7 @@
 
 #include "codecs/speech/G711.h"
 #include "codecs/speech/NellyCodec.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "memory/OwnedPtr.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <cstdint>
 

@@ -1,10 +1,10 @@
 #include "capture/sound/Win32AudioMixer.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
 #include "memory/PlayerEntryGuard.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

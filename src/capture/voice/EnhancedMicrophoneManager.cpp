@@ -2,8 +2,8 @@
 
 #include "capture/voice/MicrophoneProvider.h"
 #include "capture/voice/SpeakerProvider.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/PlayerEntryGuard.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

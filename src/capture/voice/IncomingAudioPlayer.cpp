@@ -6,12 +6,12 @@
 #include "capture/voice/Win32SpeakerManager.h"
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MovieWishes.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -8,9 +8,9 @@
 #include "capture/voice/Win32MicrophoneManager.h"
 #include "capture/voice/Win32SpeakerManager.h"
 #include "config/CoreGlobals.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -4,8 +4,8 @@
 #include "capture/voice/PacketClock.h"
 #include "capture/voice/SilenceDetector.h"
 #include "capture/voice/SoundDump.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <string>

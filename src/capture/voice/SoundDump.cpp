@@ -1,6 +1,6 @@
 #include "capture/voice/SoundDump.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <atomic>
 

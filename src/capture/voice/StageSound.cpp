@@ -1,7 +1,7 @@
 #include "capture/voice/StageSound.h"
 
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -9,9 +9,9 @@
 #include "capture/voice/VoiceEncoder.h"
 #include "capture/voice/VoiceJitterBuffer.h"
 #include "config/administrator/AdminConfig.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/AudioDecoderAdapter.h"
 #include "memory/PageHeap.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

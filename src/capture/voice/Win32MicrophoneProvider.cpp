@@ -1,6 +1,6 @@
 #include "capture/voice/Win32MicrophoneProvider.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

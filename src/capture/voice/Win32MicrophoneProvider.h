@@ -1,8 +1,8 @@
 #pragma once
 
 #include "capture/voice/MicrophoneProvider.h"
-#include "host/runtime/PlatformThread.h"
 #include "mmsystem.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <vector>

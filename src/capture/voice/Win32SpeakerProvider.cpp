@@ -1,7 +1,7 @@
 #include "capture/voice/Win32SpeakerProvider.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/PlayerEntryGuard.h"
+#include "runtime/PlayerTrace.h"
 
 Win32SpeakerProvider::Win32SpeakerProvider(SpeakerSource& source)
     : m_source(source)

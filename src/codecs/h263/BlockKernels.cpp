@@ -1,5 +1,5 @@
 #include "codecs/h263/BlockKernels.h"
-#include "host/runtime/CpuInfo.h"
+#include "runtime/CpuInfo.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,9 +1,9 @@
 #include "codecs/speech/NellyCodec.h"
 
 #include "codecs/transform/Dct4.h"
-#include "host/runtime/Clock.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/Numbers.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
 #include "codecs/yuv/RgbToYuv.h"
 
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <array>

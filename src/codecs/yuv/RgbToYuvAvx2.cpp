@@ -1,5 +1,5 @@
 #include "codecs/yuv/RgbToYuv.h"
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <immintrin.h>
 

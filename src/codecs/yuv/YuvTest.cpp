@@ -1,7 +1,7 @@
 #include "codecs/yuv/RgbToYuv.h"
 #include "codecs/yuv/YuvToRgbConverter.h"
-#include "host/runtime/Avx2.h"
 #include "memory/PageHeap.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

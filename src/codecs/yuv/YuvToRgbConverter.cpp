@@ -1,5 +1,5 @@
 #include "codecs/yuv/YuvToRgbConverter.h"
-#include "host/runtime/CpuInfo.h"
+#include "runtime/CpuInfo.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "config/administrator/AdminConfig.h"
 
 #include "config/ConfigLines.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <charconv>

@@ -3,9 +3,9 @@
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
 #include "config/signed/Signatures.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "platform/kernel/Paths.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 static constexpr char kConfigName[] = "krs.cfg";
 

@@ -3,9 +3,9 @@
 #include "config/settings/QuestionForm.h"
 #include "config/settings/QuotedText.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/WideText.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/Unicode.h"
+#include "runtime/WideText.h"
 
 #include "windows.h"
 

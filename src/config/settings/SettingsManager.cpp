@@ -6,7 +6,6 @@
 #include "config/settings/QuotedText.h"
 #include "config/settings/SettingsStore.h"
 #include "config/settings/SettingsTable.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -16,6 +15,7 @@
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 #include <utility>

@@ -4,8 +4,6 @@
 #include "config/administrator/AdminConfig.h"
 #include "config/settings/SettingsDialogs.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/BrowserLaunch.h"
-#include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/SecurityContext.h"
@@ -13,6 +11,8 @@
 #include "player/FrameLoop.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
+#include "runtime/BrowserLaunch.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <utility>

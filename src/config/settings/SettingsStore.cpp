@@ -1,7 +1,7 @@
 #include "config/settings/SettingsStore.h"
 
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/SessionMutex.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/SessionMutex.h"
 
 #include <cstring>
 

@@ -2,8 +2,6 @@
 #include "config/settings/QuotedText.h"
 #include "config/settings/SettingsManager.h"
 #include "config/settings/SettingsStore.h"
-#include "host/runtime/BrowserLaunch.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
 #include "player/FrameLoop.h"
@@ -11,6 +9,8 @@
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "runtime/BrowserLaunch.h"
+#include "runtime/PlatformFileSystem.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
 

@@ -3,11 +3,11 @@
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
 #include "config/signed/ProductTask.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <cstring>
 #include <utility>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/runtime/WideText.h"
 #include "memory/CharString.h"
+#include "runtime/WideText.h"
 
 class ByteBuffer;
 

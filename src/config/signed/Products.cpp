@@ -2,11 +2,11 @@
 
 #include "config/signed/ProductManager.h"
 #include "config/signed/ProductManifest.h"
-#include "host/runtime/ByteBuffer.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/SystemTables.h"
 #include "memory/Unicode.h"
+#include "runtime/ByteBuffer.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/SystemTables.h"
 
 #include "windows.h"
 

@@ -1,10 +1,10 @@
 #include "config/signed/Signatures.h"
 #include "config/CoreGlobals.h"
 #include "config/signed/TestSigner.h"
-#include "host/runtime/ByteBuffer.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "platform/kernel/MachineState.h"
+#include "runtime/ByteBuffer.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <filesystem>

@@ -1,10 +1,10 @@
 #include "config/signed/SignedAssetCache.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/SystemTime.h"
 #include "player/CorePlayer.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/SystemTime.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,11 +1,11 @@
 #include "config/telemetry/LogWrite.h"
 
 #include "config/administrator/AdminConfig.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/SystemTime.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/SystemTime.h"
 
 #include "windows.h"
 

@@ -4,11 +4,11 @@
 #include "config/administrator/AdminConfig.h"
 #include "config/telemetry/Amf3Scan.h"
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
 #include "memory/Instead.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include "memory/AmfMarkers.h"
 #include "windows.h"

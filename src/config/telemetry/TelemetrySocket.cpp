@@ -1,7 +1,7 @@
 #include "config/telemetry/TelemetrySocket.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstdlib>
 #include <cstring>

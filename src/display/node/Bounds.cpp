@@ -18,7 +18,7 @@
 #include "display/node/RenderEdges.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/Morph.h"
 
 #include <algorithm>

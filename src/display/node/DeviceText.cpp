@@ -12,10 +12,10 @@
 #include "display/StaticText.h"
 #include "display/TextRenderTarget.h"
 #include "display/node/Changes.h"
-#include "host/runtime/FixedDiv.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GlyphHooks.h"
 #include "raster/RRasterizer.h"
+#include "runtime/FixedDiv.h"
 
 #include <algorithm>
 

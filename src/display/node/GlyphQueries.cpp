@@ -8,8 +8,8 @@
 #include "display/SObject.h"
 #include "display/StageCanvas.h"
 #include "display/node/GlyphQueries.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

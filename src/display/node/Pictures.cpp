@@ -19,11 +19,11 @@
 #include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
-#include "host/runtime/PaintBreak.h"
 #include "memory/Instead.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
+#include "runtime/PaintBreak.h"
 
 #include <utility>
 

@@ -11,10 +11,10 @@
 #include "display/TextRenderOptions.h"
 #include "display/VideoHooks.h"
 #include "display/node/Changes.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "raster/BitmapImage.h"
 #include "raster/ShaderProgram.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

@@ -18,8 +18,6 @@
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/Stroker.h"
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapSurface.h"
@@ -29,6 +27,8 @@
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cmath>
 #include <utility>

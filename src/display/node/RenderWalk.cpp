@@ -19,13 +19,13 @@
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
-#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GpuTarget.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "raster/pixels/BlendSpans.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
+#include "runtime/PlatformThread.h"
 
 #include <cstdint>
 

@@ -10,7 +10,7 @@
 #include "display/Matrix3D.h"
 #include "display/StageCanvas.h"
 #include "display/node/AncestorPath.h"
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/FixedTrig.h"
 
 #include <cmath>

@@ -8,8 +8,8 @@
 #include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
 #include "display/node/SubtreeWalk.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/ScriptName.h"
+#include "runtime/PlayerTrace.h"
 
 #include <set>
 #include <tuple>

@@ -1,7 +1,7 @@
 #include "media/decode/AsyncAVDecoder.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/StreamThreads.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "media/decode/AudioDecoderAdapter.h"
 #include "media/decode/GopStore.h"
 #include "media/decode/PcmRing.h"
 #include "media/decode/VideoDecoders.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <deque>

@@ -1,6 +1,6 @@
 #include "media/decode/GopStore.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
 #include "H264DecoderKit.h"
 #include "codecs/yuv/YuvToRgbConverter.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/AvcConfigParser.h"
 #include "media/decode/VideoDecoders.h"
+#include "runtime/PlayerTrace.h"
 
 #include <deque>
 

@@ -4,7 +4,7 @@
 #include "codecs/h263/H263Bits.h"
 #include "codecs/h263/H263Codec.h"
 #include "codecs/vp6/Vp6Codec.h"
-#include "host/runtime/AffinityGuard.h"
+#include "runtime/AffinityGuard.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,5 @@
 #include "media/file/FileStreamSource.h"
 
-#include "host/runtime/ContentFiles.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/StreamThreads.h"
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
@@ -10,6 +7,9 @@
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "runtime/ContentFiles.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "media/file/MediaFileReader.h"
 #include "memory/CharString.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <cstdint>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "media/file/RecordedFile.h"
 #include "media/file/Recording.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <memory>
 

@@ -1,6 +1,6 @@
 #include "media/file/SourceStore.h"
 
-#include "host/runtime/FileStream.h"
+#include "runtime/FileStream.h"
 
 #include <algorithm>
 #include <cstdlib>

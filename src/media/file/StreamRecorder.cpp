@@ -1,10 +1,10 @@
 #include "media/file/StreamRecorder.h"
 
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

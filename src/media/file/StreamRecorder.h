@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/runtime/PlatformThread.h"
 #include "media/file/RecordedFile.h"
 #include "media/file/Recording.h"
 #include "memory/Locks.h"
 #include "memory/StreamTime.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/PlatformThread.h"
 
 #include <atomic>
 #include <cstdint>

@@ -1,9 +1,9 @@
 #include "media/file/StreamRecorder.h"
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "media/TestMedia.h"
 #include "media/file/FlvReader.h"
 #include "media/playback/StreamPublisher.h"
+#include "runtime/PlatformFileSystem.h"
 #include "tools/testkit/FullDisk.h"
 #include "tools/testkit/TestPlayer.h"
 

@@ -1,6 +1,6 @@
 #include "media/playback/PlayBuffer.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <atomic>

@@ -3,11 +3,11 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/playback/StreamPlayback.h"
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/MediaHooks.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

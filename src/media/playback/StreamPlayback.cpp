@@ -2,7 +2,6 @@
 
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/telemetry/LogWrite.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/StreamThreads.h"
 #include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
@@ -11,6 +10,7 @@
 #include "player/MediaActivity.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionIO.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "capture/voice/LateSound.h"
-#include "host/runtime/PlatformThread.h"
 #include "media/decode/AsyncAVDecoder.h"
 #include "media/playback/PlayBuffer.h"
 #include "media/playback/StreamPublisher.h"
@@ -10,6 +9,7 @@
 #include "memory/Guarded.h"
 #include "memory/HeldMemory.h"
 #include "rtmp/StreamReceiver.h"
+#include "runtime/PlatformThread.h"
 #include "swf/SoundRecord.h"
 
 #include <cstdint>

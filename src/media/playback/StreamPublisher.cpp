@@ -1,9 +1,9 @@
 #include "media/playback/StreamPublisher.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "media/decode/DecoderPayload.h"
 #include "memory/SerialStream.h"
 #include "rtmp/NetConnectionIO.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

@@ -4,7 +4,6 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "media/decode/VideoDecoders.h"
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
@@ -12,6 +11,7 @@
 #include "net/SecurityContext.h"
 #include "player/MovieEnds.h"
 #include "player/script/ScriptCalls.h"
+#include "runtime/PlatformFileSystem.h"
 #include "tools/testkit/TestCamera.h"
 
 namespace {

@@ -1,6 +1,5 @@
 #include "media/stream/FileRoad.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "media/file/Mp4Recording.h"
 #include "media/file/StreamRecorder.h"
 #include "media/stream/FileDownload.h"
@@ -12,6 +11,7 @@
 #include "player/RequestQueue.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -4,7 +4,6 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStreams.h"
 #include "media/video/StreamPicture.h"
 #include "memory/SerialStream.h"
@@ -16,6 +15,7 @@
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapImage.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,7 +1,5 @@
 #include "media/stream/PeerRoad.h"
 
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
 #include "memory/Instead.h"
 #include "memory/SerialStream.h"
@@ -14,6 +12,8 @@
 #include "rtmfp/RtmfpKeys.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/Clock.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,5 @@
 #include "media/stream/ServerRoad.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
@@ -8,6 +7,7 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

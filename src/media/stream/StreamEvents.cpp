@@ -1,6 +1,5 @@
 // What a NetStream tells scripts: its statuses, and the data that comes with sound and pictures.
 
-#include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
 #include "memory/Instead.h"
 #include "net/SecurityContext.h"
@@ -10,6 +9,7 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,8 +6,6 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "capture/voice/VoiceDevices.h"
 #include "display/SObject.h"
-#include "host/runtime/Clock.h"
-#include "host/runtime/PlatformThread.h"
 #include "media/PlayerMedia.h"
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
@@ -16,6 +14,8 @@
 #include "player/MovieLevels.h"
 #include "raster/BitmapImage.h"
 #include "rtmp/NetConnections.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <filesystem>

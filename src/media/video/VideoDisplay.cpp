@@ -5,10 +5,10 @@
 #include "codecs/vp6/Vp6Codec.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "host/runtime/AffinityGuard.h"
 #include "media/decode/VideoDecoders.h"
 #include "memory/MessageNumbers.h"
 #include "raster/BitmapImage.h"
+#include "runtime/AffinityGuard.h"
 
 #include <algorithm>
 #include <vector>

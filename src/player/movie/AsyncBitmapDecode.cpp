@@ -1,12 +1,12 @@
 #include "player/movie/AsyncBitmapDecode.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/MovieOwnerHooks.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/PlayerBitmapData.h"
+#include "runtime/PlayerTrace.h"
 
 AsyncBitmapDecode::AsyncBitmapDecode(
     Collector* collector, MovieOwnerHooks* loader, VMObject* content, BitmapImage* image)

@@ -1,6 +1,5 @@
 // What each tag of a movie does.
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MediaHooks.h"
@@ -8,6 +7,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "raster/BitmapImage.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "memory/MessageNumbers.h"

@@ -5,8 +5,6 @@
 #include "config/telemetry/AuthorTerminal.h"
 #include "config/telemetry/LogWrite.h"
 #include "display/CsmTables.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "memory/GrowArray.h"
 #include "memory/MemorySites.h"
@@ -24,6 +22,8 @@
 #include "player/movie/MovieStream.h"
 #include "player/movie/Mp3Timeline.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 #include "vm/ScriptError.h"
 
 #include "display/EditTextHooks.h"

@@ -1,7 +1,6 @@
 #include "player/movie/ScriptThread.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -15,6 +14,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

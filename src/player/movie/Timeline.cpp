@@ -1,6 +1,5 @@
 // How a timeline plays: running frames, and going from one to another.
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/GrowArray.h"
 #include "memory/Instead.h"
 #include "player/CorePlayer.h"
@@ -10,6 +9,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

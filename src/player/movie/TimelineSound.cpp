@@ -1,12 +1,12 @@
 // The sounds of a timeline: started ones, and the stream that it plays along with.
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/MediaHooks.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "memory/MessageNumbers.h"

@@ -1,11 +1,11 @@
 #include "player/script/ActionFrame.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/PageHeap.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <cstring>

@@ -3,7 +3,6 @@
 #include "display/EditTextHooks.h"
 #include "display/Node3DRecord.h"
 #include "display/PlaceRecord.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -20,6 +19,7 @@
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "swf/FixedTrig.h"

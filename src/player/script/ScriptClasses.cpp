@@ -1,6 +1,5 @@
 #include "player/script/ScriptClasses.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -10,6 +9,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 // ---- _global

@@ -1,6 +1,5 @@
 #include "player/script/ScriptFilters.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptCalls.h"
@@ -13,6 +12,7 @@
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,6 @@
 
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
-#include "host/runtime/AwakeTime.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -16,6 +14,8 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "runtime/AwakeTime.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

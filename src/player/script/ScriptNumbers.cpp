@@ -1,8 +1,8 @@
 #include "player/script/ScriptNumbers.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <charconv>

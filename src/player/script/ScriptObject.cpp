@@ -1,6 +1,5 @@
 #include "player/script/ScriptObject.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CharString.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -10,6 +9,7 @@
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 

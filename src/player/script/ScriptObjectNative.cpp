@@ -1,7 +1,6 @@
 // What built-in classes keep in an object: native data and routines, owners, interfaces,
 // security contexts.
 
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -9,6 +8,7 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 
 bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
 {

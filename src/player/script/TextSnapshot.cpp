@@ -5,11 +5,11 @@
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "display/StaticText.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptClasses.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <utility>

@@ -3,13 +3,13 @@
 
 #include "raster/bitmapdata/PixelCopy.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GpuTarget.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/RasterPlayer.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

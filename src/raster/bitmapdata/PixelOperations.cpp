@@ -1,6 +1,5 @@
 // What BitmapData does with every pixel of a rectangle.
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
@@ -10,6 +9,7 @@
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

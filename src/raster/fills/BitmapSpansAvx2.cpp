@@ -1,5 +1,5 @@
-#include "host/runtime/Avx2.h"
 #include "raster/fills/BitmapSpans.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <immintrin.h>

@@ -1,6 +1,6 @@
 #include "raster/fills/BitmapSpans.h"
 
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <emmintrin.h>
 

@@ -1,9 +1,9 @@
 #include "raster/fills/BitmapSpans.h"
 #include "raster/FrameSourceHooks.h"
 
-#include "host/runtime/Avx2.h"
 #include "raster/BitmapImage.h"
 #include "raster/RRasterizer.h"
+#include "runtime/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 

@@ -1,5 +1,5 @@
-#include "host/runtime/Avx2.h"
 #include "raster/fills/GradientSpans.h"
+#include "runtime/Avx2.h"
 
 #include <immintrin.h>
 

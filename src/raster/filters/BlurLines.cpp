@@ -1,7 +1,7 @@
 #include "raster/filters/BlurLines.h"
 
-#include "host/runtime/Avx2.h"
 #include "memory/FixedSizeHeap.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <cstring>

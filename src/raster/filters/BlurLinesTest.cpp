@@ -1,6 +1,6 @@
 #include "raster/filters/BlurLines.h"
-#include "host/runtime/Avx2.h"
 #include "memory/PageHeap.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -2,9 +2,9 @@
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
 
-#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 #include <cmath>

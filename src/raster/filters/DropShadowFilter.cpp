@@ -1,10 +1,10 @@
 #include "raster/filters/DropShadowFilter.h"
 
-#include "host/runtime/PaintBreak.h"
 #include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PaintBreak.h"
 
 #include "raster/BitmapSurface.h"
 

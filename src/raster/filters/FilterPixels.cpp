@@ -1,10 +1,10 @@
 #include "raster/filters/FilterPixels.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
 // Filters as placement and button records store them.
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

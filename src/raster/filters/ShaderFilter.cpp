@@ -1,10 +1,10 @@
 #include "raster/filters/ShaderFilter.h"
 
-#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 #include "raster/ShaderInstance.h"
 #include "raster/filters/FilterPixels.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 #include <atomic>

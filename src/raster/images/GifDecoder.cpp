@@ -1,6 +1,6 @@
 #include "raster/images/GifDecoder.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 #include <cstring>
 

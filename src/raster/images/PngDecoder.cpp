@@ -1,11 +1,11 @@
 #include "raster/images/PngDecoder.h"
 
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/BitmapImage.h"
 #include "raster/RasterPlayer.h"
 #include "raster/images/PngFilters.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cmath>

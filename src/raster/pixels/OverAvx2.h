@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <immintrin.h>
 

@@ -1,8 +1,8 @@
-#include "host/runtime/Avx2.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/BlendSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
 #include "raster/pixels/LinearLight.h"
+#include "runtime/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "raster/shader/ShaderByteCodeParser.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/shader/RegisterSet.h"
 #include "raster/shader/WriteMask.h"
+#include "runtime/PlayerTrace.h"
 
 #include <bit>
 #include <cstring>

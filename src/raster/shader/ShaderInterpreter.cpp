@@ -1,8 +1,8 @@
 #include "raster/shader/ShaderInterpreter.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/shader/ShaderMath.h"
 #include "raster/shader/ShaderSampling.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <climits>

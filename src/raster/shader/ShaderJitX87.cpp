@@ -1,9 +1,9 @@
 #include "raster/shader/ShaderJitX87.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "raster/shader/ShaderMath.h"
 #include "raster/shader/ShaderOptimizer.h"
 #include "raster/shader/WriteMask.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 

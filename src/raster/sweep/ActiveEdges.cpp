@@ -1,6 +1,6 @@
 #include "raster/sweep/ActiveEdges.h"
 
-#include "host/runtime/Avx2.h"
+#include "runtime/Avx2.h"
 
 #include <cstdlib>
 #include <new>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/runtime/Avx2.h"
 #include "raster/RArena.h"
 #include "raster/REdge.h"
 #include "raster/sweep/RowCrossings.h"
+#include "runtime/Avx2.h"
 
 #include <algorithm>
 #include <cmath>

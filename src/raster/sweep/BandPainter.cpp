@@ -1,10 +1,10 @@
 #include "raster/sweep/BandPainter.h"
 
-#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 #include <cstring>

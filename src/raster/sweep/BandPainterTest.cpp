@@ -1,5 +1,3 @@
-#include "host/runtime/Avx2.h"
-#include "host/runtime/CpuInfo.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/GlyphRun.h"
@@ -7,6 +5,8 @@
 #include "raster/TestScene.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/sweep/OpenFills.h"
+#include "runtime/Avx2.h"
+#include "runtime/CpuInfo.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 

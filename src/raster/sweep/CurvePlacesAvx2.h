@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/runtime/Avx2.h"
 #include "raster/sweep/ActiveEdges.h"
+#include "runtime/Avx2.h"
 
 #include <immintrin.h>
 

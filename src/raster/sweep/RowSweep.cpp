@@ -1,10 +1,10 @@
 #include "raster/sweep/RowSweep.h"
 
-#include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/sweep/StackPainter.h"
+#include "runtime/PaintBreak.h"
+#include "runtime/PlayerTrace.h"
 
 #include <algorithm>
 #include <cstddef>

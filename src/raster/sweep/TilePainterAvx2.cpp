@@ -1,6 +1,5 @@
 #include "raster/sweep/TilePainter.h"
 
-#include "host/runtime/PaintBreak.h"
 #include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -8,6 +7,7 @@
 #include "raster/sweep/TileColumnsAvx2.h"
 #include "raster/sweep/TileInksAvx2.h"
 #include "raster/sweep/TileWindingsAvx2.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,5 @@
 // What a connection does for its groups: flows to their members, and their streams.
 
-#include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
 #include "net/SocketWake.h"
 #include "rtmfp/RtmfpBridge.h"
@@ -9,6 +8,7 @@
 #include "rtmfp/group/RtmfpGroup.h"
 #include "rtmp/MessageScheduler.h"
 #include "rtmp/StreamInbox.h"
+#include "runtime/Clock.h"
 
 #include <algorithm>
 

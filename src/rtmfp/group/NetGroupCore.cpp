@@ -1,6 +1,5 @@
 #include "rtmfp/group/NetGroupCore.h"
 
-#include "host/runtime/Clock.h"
 #include "memory/SerialStream.h"
 #include "net/Digests.h"
 #include "net/SecurityContext.h"
@@ -13,6 +12,7 @@
 #include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/Clock.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/runtime/DownloadFileSink.h"
 #include "rtmp/files/FileWork.h"
+#include "runtime/DownloadFileSink.h"
 
 class CorePlayer;
 struct URLStreamParams;

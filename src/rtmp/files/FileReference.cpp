@@ -3,7 +3,6 @@
 #include "config/CoreGlobals.h"
 #include "config/administrator/AdminConfig.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
@@ -13,6 +12,7 @@
 #include "rtmp/files/FileFetch.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <algorithm>
 #include <cstring>

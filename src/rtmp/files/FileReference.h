@@ -1,10 +1,10 @@
 #pragma once
 
-#include "host/runtime/ByteBuffer.h"
 #include "memory/CharString.h"
 #include "memory/Collector.h"
 #include "player/PlatformOperations.h"
 #include "rtmp/files/UploadHooks.h"
+#include "runtime/ByteBuffer.h"
 
 #include <memory>
 #include <string>

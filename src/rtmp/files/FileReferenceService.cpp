@@ -1,11 +1,11 @@
 #include "rtmp/files/FileReferenceService.h"
 
-#include "host/runtime/DownloadFileSink.h"
-#include "host/runtime/PlatformThread.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/input/UserEvent.h"
+#include "runtime/DownloadFileSink.h"
+#include "runtime/PlatformThread.h"
 #include "slvm1/SlvmOne.h"
 
 #include <utility>

@@ -1,11 +1,11 @@
 #include "rtmp/files/FileUpload.h"
 
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/WorkForUser.h"
 #include "net/Digests.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
 #include "player/RequestTexts.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/WorkForUser.h"
 
 #include <algorithm>
 #include <cstring>

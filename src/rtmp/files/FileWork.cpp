@@ -1,9 +1,9 @@
 #include "rtmp/files/FileWork.h"
 
-#include "host/runtime/DownloadFileSink.h"
-#include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/PlatformThread.h"
-#include "host/runtime/WorkForUser.h"
+#include "runtime/DownloadFileSink.h"
+#include "runtime/PlatformFileSystem.h"
+#include "runtime/PlatformThread.h"
+#include "runtime/WorkForUser.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "host/runtime/ByteBuffer.h"
 #include "memory/CharString.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/ByteBuffer.h"
 
 #include <atomic>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "rtmp/local/LocalConnectionChannel.h"
 
-#include "host/runtime/PlayerTrace.h"
-#include "host/runtime/ProcessUse.h"
+#include "runtime/PlayerTrace.h"
+#include "runtime/ProcessUse.h"
 
 #include <algorithm>
 #include <charconv>

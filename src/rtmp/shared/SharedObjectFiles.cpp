@@ -1,10 +1,10 @@
 #include "rtmp/shared/SharedObjectFiles.h"
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
 #include "net/Digests.h"
 #include "net/SecurityContext.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/runtime/SessionMutex.h"
+#include "runtime/SessionMutex.h"
 
 #include <cstdint>
 #include <string>

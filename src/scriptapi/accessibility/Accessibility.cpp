@@ -1,10 +1,10 @@
 #include "scriptapi/accessibility/Accessibility.h"
 
 #include "display/SObject.h"
-#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/input/WindowHooks.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/display/DisplayObject.h"
 
 template <class Visit> static void ForEachDisplay(CorePlayer& player, Visit visit)

@@ -1,10 +1,10 @@
 #include "scriptapi/automation/CapturedPicture.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <cstring>
 #include <string>

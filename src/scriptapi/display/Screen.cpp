@@ -1,8 +1,8 @@
 #include "scriptapi/display/Screen.h"
 
-#include "host/runtime/PlatformScreens.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerView.h"
+#include "runtime/PlatformScreens.h"
 #include "scriptapi/geom/Rectangle.h"
 
 VMObject* ScreenClass::_find(RectangleObject* rect)

@@ -1,6 +1,5 @@
 #include "scriptapi/display/ShaderJob.h"
 
-#include "host/runtime/CpuInfo.h"
 #include "memory/BackgroundWork.h"
 #include "memory/PlayerEntryGuard.h"
 #include "net/GuestSite.h"
@@ -9,6 +8,7 @@
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "runtime/CpuInfo.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Shader.h"
 #include "vm/String.h"

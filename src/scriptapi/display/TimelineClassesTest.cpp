@@ -1,8 +1,8 @@
-#include "host/runtime/Clock.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/FrameLoop.h"
 #include "player/input/ContextMenu.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/Clock.h"
 #include "scriptapi/MoviePlayer.h"
 
 // What timelines place, as scripts see it.

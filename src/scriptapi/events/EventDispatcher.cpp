@@ -1,7 +1,6 @@
 #include "scriptapi/events/EventDispatcher.h"
 
 #include "config/telemetry/AuthorTerminal.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -9,6 +8,7 @@
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/display/DisplayObject.h"
 #include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/Stage.h"

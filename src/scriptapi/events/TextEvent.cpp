@@ -1,6 +1,6 @@
 #include "scriptapi/events/TextEvent.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 
 void TextEventObject::copyNativeData(TextEventObject* other)
 {

@@ -1,6 +1,5 @@
 #include "scriptapi/net/FileReference.h"
 
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/ContentRules.h"
@@ -9,6 +8,7 @@
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
 #include "rtmp/files/FileWork.h"
+#include "runtime/PlatformFileSystem.h"
 #include "scriptapi/net/FileReferenceList.h"
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"

@@ -1,11 +1,11 @@
 // Files that the user chooses: content reads, writes, sends and fetches those, and no others.
 
-#include "host/runtime/DownloadFileSink.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "platform/kernel/Paths.h"
 #include "platform/net/TestServer.h"
 #include "player/input/UserEvent.h"
+#include "runtime/DownloadFileSink.h"
+#include "runtime/PlatformFileSystem.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 

@@ -1,10 +1,10 @@
 #include "scriptapi/net/NetGroup.h"
 
-#include "host/runtime/Clock.h"
 #include "net/SecurityContext.h"
 #include "player/script/ScriptObject.h"
 #include "rtmfp/RtmfpKeys.h"
 #include "rtmp/NetConnectionCore.h"
+#include "runtime/Clock.h"
 #include "scriptapi/net/NetConnection.h"
 #include "scriptapi/net/ScriptNetGroupCore.h"
 #include "vm/String.h"

@@ -1,12 +1,12 @@
 #include "scriptapi/net/NetStream.h"
 
 #include "capture/voice/MicrophoneRegistry.h"
-#include "host/runtime/Clock.h"
 #include "media/stream/NetStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "rtmfp/group/RtmfpGroup.h"
+#include "runtime/Clock.h"
 #include "scriptapi/media/Camera.h"
 #include "scriptapi/media/Microphone.h"
 #include "scriptapi/media/SoundTransform.h"

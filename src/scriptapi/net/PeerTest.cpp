@@ -2,8 +2,8 @@
 
 #include "config/settings/SettingsDialogs.h"
 #include "config/settings/SettingsManager.h"
-#include "host/runtime/Clock.h"
 #include "rtmfp/group/GroupBeacon.h"
+#include "runtime/Clock.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
 

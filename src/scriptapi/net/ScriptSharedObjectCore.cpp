@@ -1,11 +1,11 @@
 #include "scriptapi/net/ScriptSharedObjectCore.h"
 
 #include "config/settings/QuotedText.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/VmHostHooks.h"
 #include "player/script/ScriptValues.h"
+#include "runtime/PlayerTrace.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"
 #include "scriptapi/net/PlayerAmf.h"

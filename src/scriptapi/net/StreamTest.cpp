@@ -2,7 +2,6 @@
 
 #include "capture/sound/MixerFixture.h"
 #include "display/SObject.h"
-#include "host/runtime/Clock.h"
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
@@ -11,6 +10,7 @@
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "raster/BitmapImage.h"
+#include "runtime/Clock.h"
 #include "scriptapi/display/InnerMovies.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/MemorySurface.h"

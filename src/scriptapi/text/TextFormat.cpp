@@ -1,6 +1,6 @@
 #include "scriptapi/text/TextFormat.h"
 
-#include "host/runtime/PlayerTrace.h"
+#include "runtime/PlayerTrace.h"
 #include "swf/Geometry.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"

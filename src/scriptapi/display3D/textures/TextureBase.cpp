@@ -1,9 +1,9 @@
 #include "scriptapi/display3D/textures/TextureBase.h"
 
 #include "gpu3d/CompressedTexture.h"
-#include "host/runtime/PlatformThread.h"
 #include "player/CorePlayer.h"
 #include "raster/PlayerBitmapData.h"
+#include "runtime/PlatformThread.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display3D/Context3D.h"
 #include "vmlib/ByteArray.h"
