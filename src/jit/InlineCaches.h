@@ -1,7 +1,6 @@
 #pragma once
 
 #include "jit/CodeBlockAllocator.h"
-#include "vm/Atom.h"
 
 class Multiname;
 

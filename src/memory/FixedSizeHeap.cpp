@@ -1,7 +1,6 @@
 #include "memory/FixedSizeHeap.h"
 
 #include "memory/FixedPage.h"
-#include "memory/Numbers.h"
 #include "memory/PageHeapInternal.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 
 #include "memory/Locks.h"
 #include "player/MainThreadQueue.h"
-#include "player/SafeList.h"
 
 #include <atomic>
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "memory/Locks.h"
 #include "memory/TracedPointer.h"
 
 #include <cstdint>

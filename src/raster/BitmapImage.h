@@ -2,7 +2,6 @@
 
 #include "memory/FixedSizeHeap.h"
 #include "memory/MemorySites.h"
-#include "raster/WidePixel.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>

@@ -1,6 +1,5 @@
 #include "raster/PlayerBitmapData.h"
 
-#include "memory/Address.h"
 #include "memory/Collector.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"

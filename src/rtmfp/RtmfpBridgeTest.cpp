@@ -3,7 +3,6 @@
 #include "platform/net/TestInterfaces.h"
 #include "rtmfp/DatagramSockets.h"
 #include "rtmp/NetConnections.h"
-#include "runtime/PlatformThread.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
 

@@ -3,7 +3,6 @@
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
-#include "runtime/Clock.h"
 #include "scriptapi/CompiledScripts.h"
 #include "scriptapi/EquippedPlayer.h"
 #include "tools/moviemaker/MovieMaker.h"

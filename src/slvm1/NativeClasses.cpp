@@ -2,7 +2,6 @@
 
 #include "config/settings/SettingsNatives.h"
 #include "config/signed/ProductManager.h"
-#include "memory/CStrings.h"
 #include "net/SecurityNatives.h"
 #include "net/XMLSocketNatives.h"
 #include "player/CorePlayer.h"

@@ -1,6 +1,5 @@
 // Object and Function (SlvmOneClass::kObject).
 
-#include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"

@@ -2,7 +2,6 @@
 
 #include "memory/PlainArray.h"
 #include "text/KnownHtml.h"
-#include "text/ParagraphFormat.h"
 #include "text/TextFormatRecord.h"
 
 class RichEdit;

@@ -6,7 +6,6 @@
 #include "display/node/Changes.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "textengine/engine/HeapAllocator.h"
 #include "textengine/layout/Analysis.h"
 
 #include <cmath>

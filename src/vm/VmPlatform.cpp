@@ -1,7 +1,6 @@
 #include "vm/VmPlatform.h"
 
 #include "memory/MemoryHooks.h"
-#include "memory/PageHeap.h"
 #include "vm/DateValue.h"
 
 #include <cmath>

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "vm/ClassClosure.h"
-#include "vm/Namespace.h"
 
 class NamespaceClass final : public ClassClosure {
 public:

@@ -2,7 +2,6 @@
 
 #include "capture/camera/CaptureFormat.h"
 #include "memory/FixedSizeHeap.h"
-#include "memory/Locks.h"
 
 #include <string>
 #include <vector>

@@ -2,7 +2,6 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
-#include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"

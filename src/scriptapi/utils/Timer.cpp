@@ -5,7 +5,6 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTimers.h"
-#include "scriptapi/events/TimerEvent.h"
 #include "vm/FunctionObject.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"

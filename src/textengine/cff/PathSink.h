@@ -1,6 +1,5 @@
 #pragma once
 
-#include "textengine/engine/Array.h"
 #include "textengine/engine/Fixed.h"
 
 // The outline of a glyph on its way from a charstring to the caller that draws it. 16.16 numbers.
