@@ -2,7 +2,6 @@
 #include "memory/PageHeap.h"
 #include "tools/testkit/Fuzz.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <unistd.h>
 

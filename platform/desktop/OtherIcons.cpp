@@ -5,8 +5,6 @@
 #include "shellapi.h"
 #include "winbase.h"
 
-#include <string_view>
-
 // What programs look like in a list.
 
 static std::u16string PathOf(DWORD processId)

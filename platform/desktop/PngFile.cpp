@@ -1,6 +1,5 @@
 #include "DesktopDriver.h"
 
-#include <array>
 #include <cstdio>
 
 // Pictures for people to look at: a PNG file without compression.

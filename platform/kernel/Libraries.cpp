@@ -3,7 +3,6 @@
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
 
-#include <algorithm>
 #include <span>
 #include <string_view>
 

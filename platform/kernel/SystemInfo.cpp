@@ -1,7 +1,6 @@
 #include "platform/kernel/SmallFile.h"
 #include "winbase.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <sched.h>
 #include <unistd.h>

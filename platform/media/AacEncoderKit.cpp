@@ -1,7 +1,6 @@
 #include "AacEncoderKit.h"
 
 #include <algorithm>
-#include <iterator>
 #include <new>
 #include <vector>
 #include <vo-aacenc/cmnMemory.h>

@@ -1,8 +1,6 @@
 #include "platform/kernel/Text.h"
 #include "platform/net/Certificates.h"
 
-#include <cstring>
-
 static std::string KeyOf(const ASN1_OBJECT* object)
 {
     static constexpr struct {

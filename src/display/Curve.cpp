@@ -2,7 +2,6 @@
 
 #include "runtime/FixedDiv.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 namespace {

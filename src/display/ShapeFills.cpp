@@ -11,7 +11,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <utility>
 
 // ---- Making records
 

@@ -11,7 +11,6 @@
 
 #include "d3d9.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <utility>

@@ -4,8 +4,6 @@
 #include "player/StageOutput.h"
 #include "scriptapi/MoviePlayer.h"
 
-#include <algorithm>
-
 static constexpr int kWidth = 120, kHeight = 100;
 
 // 3D content that changes its colour until it has shown 20 frames, below a red square and a pale one.

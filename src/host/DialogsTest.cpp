@@ -16,8 +16,6 @@
 #include "runtime/PlatformFileSystem.h"
 #include "runtime/PlatformThread.h"
 
-#include <cstring>
-
 // Menus and dialogs, used like a user does.
 
 namespace {

@@ -6,7 +6,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <cstring>
-#include <iterator>
 
 // ---- The system
 

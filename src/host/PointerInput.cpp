@@ -17,7 +17,6 @@
 #include "runtime/PlayerTrace.h"
 #include "vm/ScriptError.h"
 
-#include <algorithm>
 #include <iterator>
 #include <utility>
 #include <vector>

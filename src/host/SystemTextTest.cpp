@@ -7,7 +7,6 @@
 #include "raster/PlayerBitmapData.h"
 #include "text/FieldFixture.h"
 
-#include <algorithm>
 #include <random>
 
 namespace {

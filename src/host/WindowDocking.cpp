@@ -5,7 +5,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <utility>
 
 static constexpr LONG_PTR kFrameStyles = WS_BORDER | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
 

@@ -3,8 +3,6 @@
 #include "jit/AtomBits.h"
 #include "vm/VMCore.h"
 
-#include <algorithm>
-
 using enum BuiltinType;
 
 InvokeEntry InvokerCompiler::compile(MethodInfo* method)

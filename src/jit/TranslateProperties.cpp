@@ -12,8 +12,6 @@
 #include "vmlib/ArrayObject.h"
 #include "vmlib/VectorObject.h"
 
-#include <cmath>
-
 using enum BuiltinType;
 
 // --- Slots

@@ -5,7 +5,6 @@
 #include "memory/Unicode.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 // --- ScriptString

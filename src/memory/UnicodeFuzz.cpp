@@ -3,7 +3,6 @@
 #include "tools/testkit/Fuzz.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <string>
 
 static void Check(bool holds)

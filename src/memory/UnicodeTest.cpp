@@ -3,7 +3,6 @@
 #include "memory/ZyrelFileString.h"
 #include "tools/testkit/HeapTest.h"
 
-#include <cstring>
 #include <random>
 #include <string>
 

@@ -3,7 +3,6 @@
 #include "memory/ZyrelFileString.h"
 #include "platform/kernel/FileAddresses.h"
 
-#include <algorithm>
 #include <cstring>
 
 static bool IsSchemeChar(char c)

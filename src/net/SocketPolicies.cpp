@@ -9,7 +9,6 @@
 #include "runtime/PlatformThread.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 static constexpr uint16_t kPolicyPort = 843;

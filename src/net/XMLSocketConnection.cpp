@@ -15,7 +15,6 @@
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 
-#include <algorithm>
 #include <cstring>
 
 static constexpr size_t kMaxMessage = 16u << 20;

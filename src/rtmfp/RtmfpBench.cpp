@@ -9,7 +9,6 @@
 #include <atomic>
 #include <benchmark/benchmark.h>
 #include <chrono>
-#include <cstring>
 #include <poll.h>
 #include <random>
 #include <sys/socket.h>

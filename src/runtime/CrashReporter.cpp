@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <cstring>
 #include <iterator>
 
 // --- Annotations: the newest 4096 bytes, written and read without a lock

@@ -7,8 +7,6 @@
 
 #include "windows.h"
 
-#include <iterator>
-
 PathServices::PathServices()
     : system(new SystemTables)
 {

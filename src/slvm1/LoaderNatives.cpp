@@ -22,8 +22,6 @@
 #include "slvm1/NativeClasses.h"
 #include "vm/ScriptError.h"
 
-#include <algorithm>
-
 namespace {
 
 // Hears of one load and tells the listeners of the MovieClipLoader that asked for it.

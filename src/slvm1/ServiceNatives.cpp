@@ -13,8 +13,6 @@
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
-#include <cstring>
-
 // System.security.PolicyFileResolver (SlvmOneClass::kPolicyFileResolver). resolve(url): onResolveSuccess or
 // onResolveFailure comes later.
 void PolicyResolverDispatchProc(NativeCallRecord* call)

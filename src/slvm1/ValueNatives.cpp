@@ -12,7 +12,6 @@
 #include "slvm1/NativeClasses.h"
 
 #include <cmath>
-#include <cstring>
 #include <windows.h>
 
 static ScriptValue MakeText(const NativeCallRecord* call, const char* text)

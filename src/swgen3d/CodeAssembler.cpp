@@ -3,7 +3,6 @@
 #include "swgen3d/ConstantPool.h"
 
 #include <algorithm>
-#include <bit>
 
 static constexpr int kRbx = 3;
 static constexpr int kRsp = 4;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 // What a level without a texture reads: one texel of any format.
 alignas(16) static uint8_t s_noTexel[16];

@@ -1,7 +1,5 @@
 #include "swgen3d/SetupRoutineBuilder.h"
 
-#include <utility>
-
 static constexpr int32_t kX = offsetof(ProcessedVertex, position);
 static constexpr int32_t kY = kX + 4;
 static constexpr int32_t kZ = kX + 8;

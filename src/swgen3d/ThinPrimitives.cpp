@@ -1,7 +1,6 @@
 #include "swgen3d/ThinPrimitives.h"
 
 #include <cmath>
-#include <utility>
 
 static uint32_t ClipFlagsOf(const float (&p)[4])
 {

@@ -1,7 +1,5 @@
 #include "swgen3d/VertexRoutineBuilder.h"
 
-#include <bit>
-
 static constexpr uint32_t kOne = BitsOf(1.0f);
 
 VertexRoutineBuilder::VertexRoutineBuilder(const RenderState& state)

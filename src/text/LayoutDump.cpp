@@ -6,7 +6,6 @@
 #include "textengine/font/FontSet.h"
 #include "textengine/layout/LineProgram.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 LayoutPoint RotatePoint(LayoutPoint origin, int rotation, int32_t dx, int32_t dy)

@@ -10,7 +10,6 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <numeric>
 
 // Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that whole pixels would lose one,
 // also when it is enlarged.

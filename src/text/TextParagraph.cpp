@@ -6,7 +6,6 @@
 #include "textengine/layout/Shape.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 

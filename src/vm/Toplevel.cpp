@@ -14,8 +14,6 @@
 #include "vmlib/ArrayClass.h"
 #include "vmlib/QNameObject.h"
 
-#include <cstring>
-
 // --- Life
 
 Toplevel::Toplevel(AbcEnvironment* environment)

@@ -10,7 +10,6 @@
 #include "vmlib/QNameObject.h"
 
 #include <bit>
-#include <cmath>
 
 // --- Number atoms
 

@@ -1,7 +1,6 @@
 #include "vp6enc/Vp6Decompressor.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <mutex>
 #include <utility>
 

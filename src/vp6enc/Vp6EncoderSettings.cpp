@@ -1,7 +1,6 @@
 #include "vp6enc/Vp6EncoderSettings.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>

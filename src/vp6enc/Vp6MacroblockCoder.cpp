@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
 static constexpr uint16_t kLongestRun = 74; // of empty blocks

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <random>
 #include <set>
-#include <vector>
 
 static Vp6FrameBuffer MakeFrame(int width, int height, int (*sample)(int x, int y))
 {

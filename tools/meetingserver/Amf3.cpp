@@ -3,7 +3,6 @@
 #include "memory/AmfMarkers.h"
 #include "tools/meetingserver/Amf.h"
 
-#include <bit>
 #include <cstdint>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "tools/moviemaker/MovieMaker.h"
 
 #include <cmath>
-#include <cstring>
 #include <lzma.h>
 #include <stdexcept>
 #include <zlib.h>

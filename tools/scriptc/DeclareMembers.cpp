@@ -1,7 +1,5 @@
 #include "tools/scriptc/Declarer.h"
 
-#include <algorithm>
-
 namespace scriptc {
 namespace {
 

@@ -9,7 +9,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <cstring>
 
 static constexpr int kWorkerNameId = 133;
 static constexpr int kMostWaiting = 2; // messages; then the worker rests

@@ -6,7 +6,6 @@
 #include "runtime/PlatformThread.h"
 #include "runtime/PlayerTrace.h"
 
-#include <algorithm>
 #include <cmath>
 #include <mmsystem.h>
 #include <windows.h>

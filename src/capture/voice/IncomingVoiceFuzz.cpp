@@ -3,7 +3,6 @@
 #include "tools/testkit/Fuzz.h"
 
 #include <algorithm>
-#include <cstring>
 
 // A byte says how long a message is (0: silence), the next two what time it bears; before each
 // message some sound is played.

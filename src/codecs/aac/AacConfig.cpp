@@ -2,8 +2,6 @@
 
 #include "codecs/aac/AacTables.h"
 
-#include <algorithm>
-
 const char* AacObjectTypeName(int type)
 {
     static constexpr const char* kNames[32] = { "Null", "AAC Main", "AAC LC", "AAC SSR", "AAC LTP", "SBR",

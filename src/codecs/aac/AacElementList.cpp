@@ -2,8 +2,6 @@
 
 #include "codecs/aac/AacConfig.h"
 
-#include <algorithm>
-
 enum { kSingle, kPair, kCoupling, kLfe, kDataStream, kProgramConfig, kFill, kEnd };
 
 AacElementList::~AacElementList()

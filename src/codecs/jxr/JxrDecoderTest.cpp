@@ -4,10 +4,8 @@
 #include "codecs/jxr/JxrTestStream.h"
 #include "memory/PageHeap.h"
 
-#include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <gtest/gtest.h>
 
 namespace {

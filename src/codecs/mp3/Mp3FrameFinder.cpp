@@ -1,6 +1,5 @@
 #include "codecs/mp3/Mp3FrameFinder.h"
 
-#include <algorithm>
 #include <cstring>
 
 static constexpr int kHeaderBytes = 4;

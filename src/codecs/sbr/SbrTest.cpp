@@ -3,8 +3,6 @@
 #include "codecs/sbr/SbrTestPayload.h"
 #include "tools/testkit/HeapTest.h"
 
-#include <memory>
-
 // --- Filter banks
 
 static std::vector<float> ThroughBanks(const std::vector<double>& core, bool isReal)

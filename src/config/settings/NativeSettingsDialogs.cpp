@@ -10,7 +10,6 @@
 #include "windows.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 namespace {

@@ -9,7 +9,6 @@
 #include "player/script/ScriptValues.h"
 #include "runtime/PlatformFileSystem.h"
 
-#include <cstring>
 #include <utility>
 
 bool IsValidProductName(const char* name)

@@ -11,7 +11,6 @@
 #include "windows.h"
 
 #include <cstring>
-#include <utility>
 #include <zlib.h>
 
 static bool IsValidWideName(const char16_t* name)

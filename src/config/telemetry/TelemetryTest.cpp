@@ -5,10 +5,8 @@
 #include "platform/net/TestServer.h"
 #include "tools/testkit/TestPlayer.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 #include <string>
-#include <vector>
 
 namespace {
 

@@ -31,7 +31,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <cmath>
-#include <utility>
 
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form);
 static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form);

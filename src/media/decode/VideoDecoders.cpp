@@ -7,7 +7,6 @@
 #include "runtime/AffinityGuard.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace {

@@ -6,7 +6,6 @@
 #include "media/playback/StreamPublisher.h"
 
 #include <algorithm>
-#include <cmath>
 
 Mp4Recording::Mp4Recording(CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher,
     const ZyrelFileString& path, double picturesASecond)

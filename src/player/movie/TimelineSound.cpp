@@ -12,7 +12,6 @@
 #include "memory/MessageNumbers.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 void ReadSoundInfo(SParser& reader, SoundInfo& out)

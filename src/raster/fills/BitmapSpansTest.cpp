@@ -7,8 +7,6 @@
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 
-#include <cstring>
-
 namespace {
 
 class BitmapSpansTest : public HeapTest {

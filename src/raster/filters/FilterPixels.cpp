@@ -7,7 +7,6 @@
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <cstring>
 
 // ---- Surfaces
 

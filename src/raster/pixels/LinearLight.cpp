@@ -1,7 +1,6 @@
 #include "raster/pixels/LinearLight.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 template <class Real> static Real ToLinear(Real v)

@@ -3,7 +3,6 @@
 #include "raster/shader/TestShaderAssembler.h"
 #include "tools/testkit/Fuzz.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <windows.h>
 

@@ -1,7 +1,5 @@
 #include "rtmfp/group/GroupBeacon.h"
 
-#include <cstring>
-
 static constexpr char kMark[] = "PG";
 static constexpr uint64_t kPeriodMs = 5000;
 

@@ -9,8 +9,6 @@
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"
 
-#include <vector>
-
 static constexpr int kOwnVersion = 3; // whose arguments are in AMF 0
 static constexpr int kMaxArguments = 256;
 

@@ -11,7 +11,6 @@
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {

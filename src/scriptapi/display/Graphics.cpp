@@ -13,7 +13,6 @@
 #include "vmlib/ArrayObject.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

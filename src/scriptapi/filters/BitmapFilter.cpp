@@ -1,7 +1,5 @@
 #include "scriptapi/filters/BitmapFilter.h"
 
-#include <algorithm>
-
 BitmapFilterObject* BitmapFilterObject::create(MovieToplevel* toplevel, const BitmapFilter& filter)
 {
     const auto classOf = [&]() -> ClassClosure* {

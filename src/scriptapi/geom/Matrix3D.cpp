@@ -8,7 +8,6 @@
 #include "vmlib/VectorClass.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -10,7 +10,6 @@
 #include "player/CorePlayer.h"
 #include "vm/String.h"
 
-#include <iterator>
 #include <string>
 #include <vector>
 

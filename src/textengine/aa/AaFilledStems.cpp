@@ -7,7 +7,6 @@
 #include "textengine/aa/AaStemZones.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

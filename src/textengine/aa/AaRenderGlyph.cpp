@@ -1,7 +1,6 @@
 #include "textengine/aa/AaDistanceField.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <cstring>
 

@@ -1,6 +1,5 @@
 #include "textengine/cff/CharString.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 namespace {

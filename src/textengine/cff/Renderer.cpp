@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 struct tle_cff_renderer {
     explicit tle_cff_renderer(tle_allocator* from)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 static constexpr int kLargest = 1023;      // pixels of a picture's side
 static constexpr int kMostLines = 1000000; // a charstring can go on for long

@@ -3,7 +3,6 @@
 #include "textengine/layout/Locale.h"
 #include "textengine/unicode/Characters.h"
 
-#include <iterator>
 #include <utility>
 
 struct tle_fallback_name {

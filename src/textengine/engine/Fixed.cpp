@@ -1,7 +1,5 @@
 #include "textengine/engine/Fixed.h"
 
-#include <algorithm>
-
 template <class Wide> static int32_t DivideRounded(Wide a, Wide b)
 {
     if (b < 0) {

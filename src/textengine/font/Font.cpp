@@ -2,9 +2,7 @@
 
 #include "textengine/engine/Fixed.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <string_view>
 
 static constexpr uint32_t kTags[tle_font::kTableCount] = { tle_tag("cmap"), tle_tag("hmtx"), tle_tag("vmtx"),

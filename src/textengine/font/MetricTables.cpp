@@ -2,8 +2,6 @@
 
 #include "textengine/font/FontSource.h"
 
-#include <algorithm>
-
 void tle_head_read(tle_table_reader* head, tle_status* status, tle_head& out)
 {
     if (tle_read_u16(head, status, 0) != 1) {

@@ -1,7 +1,5 @@
 #include "textengine/shaping/Lookups.h"
 
-#include <algorithm>
-
 namespace {
 
 struct Anchor {

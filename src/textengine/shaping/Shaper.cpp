@@ -5,7 +5,6 @@
 #include "textengine/unicode/Characters.h"
 #include "textengine/unicode/TextBreaks.h"
 
-#include <algorithm>
 #include <iterator>
 #include <utility>
 

@@ -12,8 +12,6 @@
 #include "vmlib/NumberUtils.h"
 #include "vmlib/TextWriter.h"
 
-#include <cmath>
-
 // --- Creation
 
 Traits* Traits::newTraits(

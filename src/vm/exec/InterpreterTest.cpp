@@ -9,7 +9,6 @@
 #include "vmlib/NumberUtils.h"
 
 #include <bit>
-#include <cstring>
 #include <random>
 
 namespace {
