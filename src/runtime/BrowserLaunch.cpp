@@ -1,10 +1,10 @@
 #include "runtime/BrowserLaunch.h"
 
+#include "memory/CStrings.h"
+#include "memory/Unicode.h"
 #include "runtime/DynamicLibrary.h"
 #include "runtime/PlatformFileSystem.h"
 #include "runtime/PlayerTrace.h"
-#include "memory/CStrings.h"
-#include "memory/Unicode.h"
 
 #include "windows.h"
 

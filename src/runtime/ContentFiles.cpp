@@ -1,9 +1,9 @@
 #include "runtime/ContentFiles.h"
 
-#include "runtime/PlatformFileSystem.h"
 #include "memory/CStrings.h"
 #include "memory/CharString.h"
 #include "platform/kernel/NamesAlike.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #include "runtime/CrashReporter.h"
-#include "runtime/PlayerTrace.h"
 #include "platform/kernel/MachineState.h"
+#include "runtime/PlayerTrace.h"
 
 #include "windows.h"
 

@@ -1,9 +1,9 @@
 #include "runtime/PaintBreak.h"
 
-#include "runtime/Clock.h"
-#include "runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "memory/MemoryHooks.h"
+#include "runtime/Clock.h"
+#include "runtime/PlatformThread.h"
 
 #include "winbase.h"
 

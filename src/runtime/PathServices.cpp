@@ -1,9 +1,9 @@
 #include "runtime/PathServices.h"
 
+#include "memory/Unicode.h"
 #include "runtime/ByteBuffer.h"
 #include "runtime/PlayerTrace.h"
 #include "runtime/SystemTables.h"
-#include "memory/Unicode.h"
 
 #include "windows.h"
 

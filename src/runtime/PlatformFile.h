@@ -1,8 +1,8 @@
 #pragma once
 
-#include "runtime/FileStream.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/FileStream.h"
 
 #include <cstdint>
 

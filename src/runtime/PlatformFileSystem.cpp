@@ -1,10 +1,10 @@
 #include "runtime/PlatformFileSystem.h"
 
+#include "memory/Unicode.h"
 #include "runtime/PlatformFile.h"
 #include "runtime/PlayerTrace.h"
 #include "runtime/SystemTables.h"
 #include "runtime/SystemTime.h"
-#include "memory/Unicode.h"
 
 #include "windows.h"
 

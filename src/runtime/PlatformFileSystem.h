@@ -1,10 +1,10 @@
 #pragma once
 
 #include "HarmlessBases.h"
-#include "runtime/FileStream.h"
-#include "runtime/PathServices.h"
 #include "memory/CharString.h"
 #include "memory/ZyrelFileString.h"
+#include "runtime/FileStream.h"
+#include "runtime/PathServices.h"
 
 #include <cstdint>
 

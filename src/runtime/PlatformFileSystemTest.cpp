@@ -1,11 +1,11 @@
 #include "runtime/PlatformFileSystem.h"
+#include "platform/kernel/MachineState.h"
 #include "runtime/CodePageText.h"
 #include "runtime/ContentFiles.h"
 #include "runtime/DirectoryScope.h"
 #include "runtime/DownloadFileSink.h"
 #include "runtime/SystemTables.h"
 #include "runtime/ThreadCom.h"
-#include "platform/kernel/MachineState.h"
 #include "tools/testkit/HeapTest.h"
 
 #include "windows.h"

@@ -1,7 +1,7 @@
 // The operations of PlatformFileSystem that search folders and name them.
 
-#include "runtime/PlatformFileSystem.h"
 #include "memory/Unicode.h"
+#include "runtime/PlatformFileSystem.h"
 
 #include "windows.h"
 

@@ -1,8 +1,8 @@
 #include "runtime/PlatformThread.h"
 
-#include "runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
 #include "memory/PlayerEntryGuard.h"
+#include "runtime/PlayerTrace.h"
 
 #include "processthreadsapi.h"
 #include "windows.h"

@@ -1,6 +1,6 @@
 #include "runtime/PlatformThread.h"
-#include "runtime/SessionMutex.h"
 #include "memory/MemoryHooks.h"
+#include "runtime/SessionMutex.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <atomic>

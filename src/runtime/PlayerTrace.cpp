@@ -1,7 +1,7 @@
 #include "runtime/PlayerTrace.h"
 
-#include "runtime/Clock.h"
 #include "memory/MemoryHooks.h"
+#include "runtime/Clock.h"
 
 #include <atomic>
 #include <cstdarg>

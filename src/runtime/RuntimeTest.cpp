@@ -1,11 +1,11 @@
+#include "memory/MemoryHooks.h"
+#include "memory/PageHeap.h"
+#include "memory/PlayerEntryGuard.h"
 #include "runtime/Clock.h"
 #include "runtime/CpuInfo.h"
 #include "runtime/FixedDiv.h"
 #include "runtime/PaintBreak.h"
 #include "runtime/PlayerTrace.h"
-#include "memory/MemoryHooks.h"
-#include "memory/PageHeap.h"
-#include "memory/PlayerEntryGuard.h"
 
 #include <climits>
 #include <gmock/gmock.h>

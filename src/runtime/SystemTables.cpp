@@ -1,7 +1,7 @@
 #include "runtime/SystemTables.h"
 
-#include "runtime/WideText.h"
 #include "memory/Unicode.h"
+#include "runtime/WideText.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "runtime/DynamicLibrary.h"
 #include "memory/FixedSizeHeap.h"
+#include "runtime/DynamicLibrary.h"
 
 #include "windows.h"
 

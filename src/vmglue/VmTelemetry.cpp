@@ -1,8 +1,8 @@
 #include "vmglue/VmTelemetry.h"
 
+#include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "scriptapi/display/Stage.h"
-#include "memory/SerialStream.h"
 #include "vm/FunctionObject.h"
 #include "vmlib/ByteArray.h"
 

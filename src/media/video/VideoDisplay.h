@@ -4,7 +4,6 @@
 #include "memory/FixedSizeHeap.h"
 #include "memory/HeldMemory.h"
 
-
 // Turns the frames of a video that lies in a movie into its node's bitmap. Counted; on the
 // main thread.
 class VideoDisplay : public VideoHooks, public FixedObject {

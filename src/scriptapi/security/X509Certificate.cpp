@@ -1,9 +1,9 @@
 #include "scriptapi/security/X509Certificate.h"
 
 #include "Player/slots/security.h"
+#include "memory/CharString.h"
 #include "vm/String.h"
 #include "vmlib/ByteArray.h"
-#include "memory/CharString.h"
 
 X509CertificateObject* X509CertificateObject::make(MovieToplevel* toplevel, const ServerCertificateRef& certificate)
 {
