@@ -17,13 +17,13 @@ class ScriptThread;
 //
 // In which order: all that have left end together, before the next script begins.
 // 1. Their timelines stop, and scripts that wait there are dropped.
-// 2. Their listeners hear no more keys and clicks.
-// 3. One movie after the other loses its sounds, libraries, loads and timers. While code of its own still runs, which
-//    may begin something new, it waits for a later turn.
+// 2. Listeners of SL1 and SL2 hear no more keys and clicks.
+// 3. One movie after the other loses its sounds, libraries, loads and timers, and one of SL3 what it listens to of
+//    others. While code of its own still runs, which may begin something new, it waits for a later turn.
 // 4. Connections send what waits, and close; what the movies have stored is written.
 //
-// What lives on: objects, functions and classes that others use. What these begin from now on belongs to the movie that
-// uses them.
+// What lives on: objects, functions and classes that others use. Such objects of SL3 still hear clicks, but no frames.
+// What they begin from now on belongs to the movie that uses them.
 class MovieEnds {
 public:
     explicit MovieEnds(CorePlayer& player)

@@ -20,7 +20,7 @@
 #include <string>
 #include <vector>
 
-// For tests of player/ only, which slvm1/ lies beside: it drains the lists and runs a few
+// For tests of player/ only, above which slvm1/ lies: it drains the lists and runs a few
 // actions. The program's interpreter is SlvmOne.
 class ToyInterpreter : public SlvmOneHooks {
 public:
