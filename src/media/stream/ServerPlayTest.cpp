@@ -69,8 +69,11 @@ private:
 
 void ServerPlay::SendAndPlay(double bufferTime, uint32_t start)
 {
-    Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(" + std::to_string(bufferTime)
-        + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); });");
+    Connect("function play() { join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime("
+        + std::to_string(bufferTime)
+        + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); }); }");
+    // Who plays before anybody publishes hears of that later, and drops what has come by then.
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "play", nullptr, 0);
     ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
     // This server counts from where the stream began. Others don't.
     const auto send = [&](int type, uint32_t ms, const Bytes& payload) {
