@@ -1,5 +1,6 @@
 #include "vm/MethodEnvironment.h"
 
+#include "memory/Locks.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
 #include "vm/Toplevel.h"
@@ -81,14 +82,24 @@ VMObject* ScriptEnvironment::startedGlobal()
         call(Atom::Of(global));
         return global;
     }
-    // The built-in classes can only lack stack or time. Then they start anew at their next
+    // The built-in classes can only lack stack, time or memory. Then they start anew at their next
     // use: nobody can do without them.
-    ScriptException* const thrown = RunCatching(core(), [&] { call(Atom::Of(global)); });
-    if (thrown) {
-        m_global = nullptr;
-        core()->forgetDefinitions();
-        core()->throwException(thrown);
-    }
+    struct Start : AbortableLock {
+        void Enter() override { }
+        void Leave() override
+        {
+            if (!script)
+                return;
+            script->m_global = nullptr;
+            script->core()->forgetDefinitions();
+        }
+        ScriptEnvironment* script; // null once it has run
+    } start;
+    start.script = this;
+    start.Lock();
+    call(Atom::Of(global));
+    start.script = nullptr;
+    start.Unlock();
     return global;
 }
 

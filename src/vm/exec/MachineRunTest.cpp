@@ -87,6 +87,15 @@ TEST_P(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)
     EXPECT_EQ(core->callStack, nullptr);
     EXPECT_EQ(core->tryFrame, nullptr);
     EXPECT_EQ(run("trace([3, 1, 2].sort());"), "1,2,3\n");
+
+    // At the first use of a built-in class, which makes it.
+    std::string output = "unwound";
+    for (uint32_t request = 20; output == "unwound"; request += 20) {
+        memoryTest.failEvery = request;
+        output = run("trace(new Date(0).time);");
+    }
+    memoryTest.failEvery = 0;
+    EXPECT_EQ(output, "0\n");
 }
 
 namespace {

@@ -427,7 +427,7 @@ static ScopeTypeChain* Capture(
 void MethodVerifier::captureFunctionScopes(MethodInfo* function)
 {
     ScopeTypeChain* const scope = Capture(m_core->collector, m_method->declarer(), m_outer, m_state, nullptr);
-    if (!function->has(MethodInfo::kFunction))
+    if (!function->has(MethodInfo::kFunction) || !function->declaringScope()) // or the last try has failed
         function->makeFunction(m_toplevel, scope);
     else if (!ScopeTypeChain::equals(function->declaringScope(), scope))
         fail(ScriptError::CorruptBytecode);
