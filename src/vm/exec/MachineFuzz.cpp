@@ -96,6 +96,7 @@ struct Machine {
     {
         TestCore* const core = machine->core();
         std::string output;
+        wasStopped = true; // it may run out of memory, too
         watchdog.watch(core);
         memoryTest.collectEvery = collectEvery;
         PlayerEntryGuard::Run(nullptr, [&] {
