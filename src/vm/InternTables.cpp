@@ -100,9 +100,9 @@ void StringTable::makeRoom()
         return;
     const uint32_t oldCapacity = m_capacity;
     uint32_t* const oldSlots = m_slots;
-    if (m_capacity < 2 * m_count)
-        m_capacity *= 2;
-    m_slots = NewStringSlots(m_capacity);
+    const uint32_t capacity = m_capacity < 2 * m_count ? m_capacity * 2 : m_capacity;
+    m_slots = NewStringSlots(capacity); // may leave by an abort
+    m_capacity = capacity;
     for (uint32_t i = 0; i < oldCapacity; i++) {
         const uint32_t* const old = oldSlots + size_t(i) * 2;
         if (!stringAt(old))

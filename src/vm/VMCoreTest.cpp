@@ -105,6 +105,20 @@ TEST_F(VMCoreTest, NamesLiveAsLongAsSomebodyUsesThem)
     EXPECT_EQ(core()->internSubstring(str("a length"), 2, 8), core()->strings.length);
 }
 
+TEST_F(VMCoreTest, TablesOfNamesStayWholeWhenTheyCannotGrow)
+{
+    StringTable table;
+    const uint32_t capacity = table.capacity();
+    bool hasRoom = true;
+    for (int i = 0; hasRoom; i++) {
+        String* const name = core()->internInt(i);
+        memoryTest.failEvery = 1;
+        hasRoom = PlayerEntryGuard::Run(nullptr, [&] { table.insert(table.find(name), name); });
+        memoryTest.failEvery = 0;
+    }
+    EXPECT_EQ(table.capacity(), capacity);
+}
+
 TEST_F(VMCoreTest, NamespacesHaveTheVersionsOfTheirSeries)
 {
     core()->contentVersion = 7;
