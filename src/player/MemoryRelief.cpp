@@ -290,9 +290,11 @@ bool MemoryRelief::GoOn()
     const double now = FrameLoop::Now();
     if (hasEnded)
         m_lastEnded = now;
-    // The main movie may want too much for once, but neither keep it nor want it again and again.
+    // The main movie may want too much for once, but neither keep it nor want it again and again. Without its classes
+    // it would stay blank.
     if (std::exchange(m_isRefused, false) && !hasEnded) {
-        bool isOnce = now - std::exchange(m_lastSpared, now) >= kRarelyMs;
+        const ScriptPlayer* const movie = m_player.RootMovie();
+        bool isOnce = now - std::exchange(m_lastSpared, now) >= kRarelyMs && !(movie && movie->isReadingCode);
         PlayerEntryGuard::Run(&m_player, [&] { isOnce = isOnce && (now - m_lastEnded < kRarelyMs || HasRoom(2)); });
         if (!isOnce)
             return EndPlayer();

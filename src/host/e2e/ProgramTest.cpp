@@ -458,6 +458,16 @@ TEST_F(Program, EndsOrderlyWithoutMemory)
     setenv("KRGC_HEAP_LIMIT", "20000", 1);
     RunningProgram program(Server(), { path });
     EXPECT_EQ(EndAfterItsWords(program), kFailed);
+
+    const std::string source = RunningProgram::Folder() + "/Large.sl3";
+    std::ofstream script(source);
+    script << "package { import zyrel.display.Sprite; public class Large extends Sprite {";
+    for (int i = 0; i < 20000; i++)
+        script << "function f" << i << "(a:int, b:String = 'x" << i << "'):* { return [a, b]; }";
+    script << "} }" << std::flush;
+    setenv("KRGC_HEAP_LIMIT", "2400", 1); // which its classes don't fit into
+    RunningProgram blank(Server(), { CompileMovie(source, "Large", true) });
+    EXPECT_EQ(EndAfterItsWords(blank), kFailed);
     unsetenv("KRGC_HEAP_LIMIT");
     // Hardly enough for the libraries: it may end as it likes, but not by a signal.
     const std::string command = "ulimit -v 90000; exec " + RunningProgram::Program() + " " + path;

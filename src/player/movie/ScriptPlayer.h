@@ -191,6 +191,8 @@ public:
     MadeNodes madeNodes;
 
     bool isLeaving = false; // kept by MovieEnds
+    // Its classes, of SL3. It stays so when memory runs out there.
+    bool isReadingCode = false;
 
     // Slots of other folders.
     CollectedObject* symbolClasses = nullptr;

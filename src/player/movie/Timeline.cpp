@@ -144,7 +144,9 @@ void ScriptThread::RunCodeTags(int frame)
     SParser reader(movie->buffer, frameTable->offsets[frame], -1);
     const int end = frameTable->offsets[frame + 1];
     if (movie->isSl3) {
+        movie->isReadingCode = true;
         DoABC(reader, end);
+        movie->isReadingCode = false;
         return;
     }
     for (int code = reader.GetTag(end); code > kTagEnd; code = reader.GetTag(end)) {
