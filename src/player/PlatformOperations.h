@@ -59,7 +59,7 @@ public:
 
     virtual StageHostHooks* CreateStageHost(DisplayContext* display) { return nullptr; }
     virtual void SetWindowClientSize(int width, int height) { }
-    // Of a minimised one, too: commands to a program that was started for one movie would call it.
+    // Of a maximised one, too.
     virtual void SetWindowClientSizeRestoring(int width, int height) { }
     virtual bool StageHasFocus() { return false; }
     virtual bool IsInFront() { return true; }        // the person works with this program
