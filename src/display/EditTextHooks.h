@@ -46,7 +46,6 @@ public:
     virtual void NotifyScroll(uint32_t dirtyBits, bool* changed) { }
     // From the update pass: the queued scroll event may go again.
     virtual void LayoutIsCurrent() { }
-    virtual void ReportInputRect() { }
     virtual bool HandleMouse(int x, int y, MouseStep step, int clickCount = 0) { return false; } // 0: it counts
     virtual bool HasLinkAtPoint(int x, int y) { return false; }
     virtual bool HasImages() { return false; }

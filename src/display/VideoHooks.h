@@ -7,10 +7,8 @@
 HARMLESS_BASES_BEGIN
 
 class BitmapImage;
-class RRasterizer;
 class SObject;
 class SecurityContext;
-struct IntRect;
 
 // The pictures of one video node. Counted.
 class VideoHooks : public FrameSourceHooks {
@@ -19,11 +17,6 @@ public:
     virtual bool IsKeyFrame(const uint8_t* data, int length) { return false; }
     virtual bool Decode(SObject* node, const uint8_t* data, int length) { return false; }
     virtual bool UpdateBitmap(BitmapImage* image) { return false; }
-    // A hardware plane shows the pictures.
-    virtual bool IsOnPlane() { return false; }
-    virtual void MovePlane(const IntRect& destination, const IntRect& source) { }
-    // True when drawn.
-    virtual bool RenderToSurface(SObject* node, RRasterizer* rasterizer) { return false; }
 };
 
 // A stream whose pictures nodes show, and whose sound clips play; NetStream is one.

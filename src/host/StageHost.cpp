@@ -170,11 +170,6 @@ void StageHost::RenderFrame()
     if (m_player.frameLock.IsBusy() || !UpdateBackBuffer())
         return;
     const LockGuard guard(m_player.frameLock);
-    if (m_presenter->HasPendingWork())
-        m_presenter->DoPendingWork();
-    if (!m_presenter->PreservesContents() && m_display.renderNeeded)
-        m_display.InvalidateStage();
-
     DrawnAreas painted;
     if (!PaintChanges(painted) || (painted.IsEmpty() && !m_presenter->HasNewPictures()))
         return;

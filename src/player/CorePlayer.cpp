@@ -384,7 +384,6 @@ void CorePlayer::IdleWork()
     SObject* focus = mainDisplay->focusNode;
     if (focus && focus->GetEditText() && m_active)
         focus->SetDirty(SObject::kChanged);
-    media->CloseIfIdle();
     PrintJob::EndIdle(*this);
 }
 

@@ -58,7 +58,6 @@ public:
     virtual void StopChannelsOfSource(SoundRecord* sound) { }
     virtual void StopPlayer() { }
     virtual void DetachDisplayObject(SObject* node) { }
-    virtual void CloseIfIdle() { }
     virtual void ClampSoundSampleCount(SoundRecord& sound) { }
     // Tells the channel's object that the sound has ended, and gives the reference back.
     virtual void DispatchSoundComplete(SoundChannelHooks* channel) { }

@@ -94,9 +94,6 @@ public:
     // Showing what the stage surface holds: each changed rectangle, then the frame.
     virtual void PresentRect(int x, int y, int width, int height) { }
     virtual void PresentFrame(bool flag) { }
-    virtual bool PreservesContents() const { return true; }
-    virtual bool HasPendingWork() const { return false; }
-    virtual void DoPendingWork() { }
     virtual bool CheckDevice() { return true; } // a host that shares its device with others would call it
     virtual bool GetRendererInfo(CharString& info) { return false; } // a report of the system would call it
 

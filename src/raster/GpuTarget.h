@@ -30,9 +30,6 @@ public:
     // The pixels of the rectangle were painted in software and belong on the card now.
     virtual void TakePixels(const IntRect& rect) { }
 
-    // Leaves the rectangle to a video plane that lies below the target.
-    virtual bool PunchVideoHole(const IntRect& rect) { return false; }
-
     // Composition of whole nodes on the card. A node is registered with what it
     // brings along; false when it has to be drawn in software.
     virtual bool BlendsPerspective() const { return false; }

@@ -97,7 +97,6 @@ public:
     virtual bool DocumentsFolder(ZyrelFileString& out);
     virtual bool SpecialFolder(ZyrelFileString& out, SpecialFolderKind kind);
     virtual bool RootFolder(ZyrelFileString& out, RootFolderKind kind);
-    virtual bool IsPathBlocked(const ZyrelFileString& path) { return false; }
     virtual uint32_t PassThrough(uint32_t value) { return value; }
     virtual PlatformDirFinder* FindFirstMatching(const char* pattern, const ZyrelFileString& folder, DirEntry& out);
     virtual bool ChangeCurrentDirectory(const ZyrelFileString& path);

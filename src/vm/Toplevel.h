@@ -75,7 +75,6 @@ public:
     // --- What a host may know better
 
     virtual String* decodeMultiByte(const uint8_t* bytes, uint32_t length); // null: the caller takes UTF-8
-    virtual bool encodeMultiByte(String* text, DataOutput* output, int codePage) { return false; }
     virtual String* stringFromSystemCodePage(const char* bytes, int length);
     virtual Atom readObject(int encoding, DataInput* input);
     virtual void writeObject(int encoding, DataOutput* output, Atom value);

@@ -188,8 +188,6 @@ void DataOutput::writeMultiByte(String* text, String* charSet)
     if (!charSet)
         toplevel()->throwNullArgumentError("charSet");
     const int codePage = CodePageOfCharSet(charSet);
-    if (toplevel()->encodeMultiByte(text, this, codePage))
-        return;
     const Utf16StringCopy units(text);
     uint32_t size = 0;
     char* const bytes = WideToCodePage(units.c_str(), uint32_t(units.length()), codePage, size);

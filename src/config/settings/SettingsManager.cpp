@@ -283,11 +283,9 @@ void SettingsManager::AskAgainIfWanted(int& state, const SecurityContext* asking
 // The users of the devices keep what they have going while the state changes.
 void SettingsManager::DecideDevices(const char* site, int state)
 {
-    devices->LatchConsumers(true);
     AccessOf(site).devices = state;
     devices->NotifyDenied();
     devices->RecheckAccess();
-    devices->LatchConsumers(false);
 }
 
 void SettingsManager::NotifyStatus(ScriptObject* device, const char* kind, bool screen, bool allowed)

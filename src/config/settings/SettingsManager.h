@@ -26,7 +26,6 @@ public:
     // Microphones
     virtual void ApplySettings() { } // gain or echo suppression changed
     virtual void OnDefaultDeviceChanged() { }
-    virtual void LatchConsumers(bool latch) { }
     virtual void RecheckAccess() { }
     virtual int GetMicrophoneNames(CharString* names, int room) { return 0; }
 

@@ -36,8 +36,6 @@ static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapp
 static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
 static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
 static void BuildBitmap(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
-static void DrawVideoBackground(
-    SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels);
 
 namespace {
 
@@ -427,50 +425,6 @@ static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeFor
     const bool visible = ComputeBitmapFillMatrix({ picture, transform.matrix, fill->GetOwner()->GetScale() }, placed);
     fill->SetBitmapFill(transform.colorTransform, visible ? image : nullptr, placed, true, node.HasVideoSmoothing());
     AddTransformedRectToRegion(area, transform.matrix, fill, node.GetDisplay(), node.cachedEdges);
-}
-
-// A video that the platform shows on a plane of its own, or draws itself.
-bool DrawVideo(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
-{
-    VideoHooks* source = node.props->videoSource;
-    if (!source)
-        return false;
-    if (!source->IsOnPlane())
-        return source->RenderToSurface(&node, &rasterizer);
-
-    IntRect whole = MatrixTransformRect(transform.matrix, node.character->bounds);
-    RectDivideByScale(whole, rasterizer.GetScale());
-    IntRect shown = whole;
-    node.GetRectMaskBounds(&shown, true);
-    const BitmapImage* image = node.props->videoImage;
-    if (!shown.IsEmpty() && whole.Width() > 0 && whole.Height() > 0 && image) {
-        const auto part = [](int32_t at, int32_t from, int32_t size, int32_t pictureSize) {
-            return int32_t((int64_t(at) - from) * pictureSize / size);
-        };
-        source->MovePlane(shown,
-            { part(shown.xmin, whole.xmin, whole.Width(), image->width),
-                part(shown.xmax, whole.xmin, whole.Width(), image->width),
-                part(shown.ymin, whole.ymin, whole.Height(), image->height),
-                part(shown.ymax, whole.ymin, whole.Height(), image->height) });
-    }
-    DrawVideoBackground(node, rasterizer, transform, clip, shown);
-    return true;
-}
-
-// Makes the picture transparent where the plane below shows through.
-static void DrawVideoBackground(
-    SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels)
-{
-    GpuTarget* target = rasterizer.HasTarget() ? rasterizer.GetTarget()->GetGpuTarget() : nullptr;
-    if (pixels.IsEmpty() || (target && target->PunchVideoHole(pixels)))
-        return;
-    node.background.Clear();
-    node.background.fills = new RFillStyle(&rasterizer);
-    node.background.fills->SetKind(kFillClear);
-    const Matrix2D toSubPixels = ScaleMatrix(rasterizer.GetScale(), rasterizer.GetScale());
-    AddTransformedRectToRegion(pixels, toSubPixels, node.background.fills, node.GetDisplay(), node.background.edges);
-    rasterizer.AddObject(
-        node.background.edges, node.background.fills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
 }
 
 // ---- Script bitmaps

@@ -203,8 +203,6 @@ static void DrawContent(SObject& node, const Painting& painting)
             rasterizer.AddObject(near->edges, near->fills, clip, layers);
         return;
     }
-    if (node.kind == kKindVideo && DrawVideo(node, rasterizer, transform, clip))
-        return;
     if (GpuTarget* target = GpuTargetOf(rasterizer)) {
         if (DrawRectsFast(node, *target, painting))
             return;

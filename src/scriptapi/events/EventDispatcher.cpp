@@ -162,7 +162,6 @@ void EventDispatcherObject::listenerGone(String* type, SecurityContext* owner)
         host()->uncaughtErrorListenerCount--;
     CountInputListener(this, type, -1);
     updateBroadcasts(type, owner);
-    listenerRemoved(type);
 }
 
 bool EventDispatcherObject::hasOwnListeners(const String* type) const
