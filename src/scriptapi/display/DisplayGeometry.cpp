@@ -140,7 +140,6 @@ void DisplayObject::resize3D(Property property, double value)
     const int size = bounds.IsEmpty() ? 0 : axis == 0 ? bounds.Width() : bounds.Height();
     record.scale[axis] = size ? value * kTwips / size : 0;
     Rebuild(m_node, record);
-    record.hasRotationAndScale = false;
 }
 
 double DisplayObject::getScaleProperty(Property property) const
