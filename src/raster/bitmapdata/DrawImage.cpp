@@ -42,6 +42,7 @@ void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapIm
     rasterizer.Attach(surface, &clip, scale);
     rasterizer.ResetPaint();
     rasterizer.SetKeepTarget(true);
+    rasterizer.SetTargetIsLayer(surface->GetFormat() == kSurfaceArgb32);
     ShapeList quad;
     quad.fills = new RFillStyle(&rasterizer);
     quad.fills->SetBitmapFill(transform.colorTransform, &image, placed, true, smoothing);
