@@ -133,6 +133,8 @@ void ReadFont4(ScriptPlayer&, CharacterDef& character, SParser& reader)
     const int flags = reader.GetByte();
     font.flags = uint8_t(flags & (kFontBold | kFontItalic));
     const char* name = reader.GetString();
+    if (!*name)
+        name = "Builtin-Notdef";
     font.name = reinterpret_cast<const uint8_t*>(name);
     font.nameLength = int(strlen(name));
     if (flags & 0x4) {

@@ -17,8 +17,6 @@ namespace {
 
 enum FontType { kEmbedded = 0, kEmbeddedCff = 1, kDevice = 2 };
 
-constexpr char kNameless[] = "Builtin-Notdef";
-
 int TypeOf(const CharacterDef& font)
 {
     return font.tagCode == kTagDefineFont4 ? kEmbeddedCff : kEmbedded;
@@ -35,7 +33,7 @@ std::string_view NameOf(const CharacterDef& font)
     if (font.font.name && font.font.nameLength > 0)
         return { reinterpret_cast<const char*>(font.font.name),
             strnlen(reinterpret_cast<const char*>(font.font.name), size_t(font.font.nameLength)) };
-    return font.tagCode == kTagDefineFont4 ? kNameless : std::string_view();
+    return {};
 }
 
 } // namespace
