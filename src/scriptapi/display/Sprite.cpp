@@ -58,8 +58,8 @@ void SpriteObject::constructChildren()
 void SpriteObject::set_hitArea(SpriteObject* area)
 {
     m_hitArea = area;
-    if (DisplayContext* const display = getDisplay())
-        display->ResetMouseHitCache();
+    if (node())
+        node()->SetDirty(SObject::kChanged);
 }
 
 // --- Dragging
