@@ -137,7 +137,6 @@ private:
     bool SendToFocusedText(int x, int y, MouseStep step);
     void MoveFocusByMouse(SObject* under);
     void Pan(int x, int y);
-    bool UsesHandCursor(SObject* button);
 
     WinPlayer& m_player;
     DisplayContext& m_display;
@@ -159,6 +158,4 @@ private:
     bool m_hasLeftFullScreen = false;  // by the user, without a click since
     bool m_isFullScreenOfUser = false; // the user chose it, not a script
     int m_cursor = kArrow;
-    SObject* m_handCursorNode = nullptr; // that was asked last; compared only
-    bool m_handCursorAnswer = true;
 };

@@ -42,6 +42,8 @@ protected:
     void setSharedFlag(const char* name, bool on);
 
 private:
+    void noteMouseChange();
+
     CountedRef<EventDispatcherObject> m_contextMenu;
     CountedRef<VMObject> m_accessibilityImplementation;
     CountedRef<RectangleObject> m_softKeyboardArea;
