@@ -498,7 +498,7 @@ void ActionRun::Execute(int action)
         break;
     case kActionAsciiToChar:
     case kActionMBAsciiToChar:
-        AsciiToChar();
+        AsciiToChar(action);
         break;
     case kActionToString:
         PushValue(player.values.ToScriptString(Pop()));

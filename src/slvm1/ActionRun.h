@@ -71,7 +71,7 @@ private:
     void StringLength();
     void StringExtract();
     void CharToAscii();
-    void AsciiToChar();
+    void AsciiToChar(int action);
     void Bitwise(int action);
 
     // ---- ActionObjects.cpp: variables, members, functions, classes
