@@ -472,7 +472,7 @@ void ContextMenu::DoMenuCommand(int command)
         if (root && root->HasFlag(ScriptThread::kPlaying))
             root->StopPlaying();
         else if (root)
-            root->Play(root->HasFlag(ScriptThread::kLoops));
+            root->Play();
         break;
     case kMenuLoop:
         if (root)
