@@ -45,7 +45,6 @@ public:
     explicit FunctionClass(ScriptVTable* classVTable);
 
     Atom construct(int argc, Atom* argv) override; // an empty function; FunctionFromText with arguments
-    Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 
     FunctionObject* newFunction(MethodEnvironment* method); // which it then owns
     VMObject* newEmptyFunction();
