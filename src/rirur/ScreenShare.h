@@ -88,7 +88,7 @@ private:
     void Begin(bool isPart); // as DesktopAnswer tells
     void End();
     void MakeRoom(const ShareSelection& selection, const std::vector<SharedWindows::Entry>& seen);
-    void ShowShared(const ShareSelection& selection);
+    void ShowShared();
     void LeaveFullScreen();
     void HoldSize(bool isFilmed);
 
