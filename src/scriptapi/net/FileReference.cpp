@@ -244,8 +244,6 @@ bool FileReferenceObject::convertTo(UploadHooks::Format format)
 {
     if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
         toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
-    if (!m_file->Has(FileReference::kMayUpload))
-        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     if (!m_file->IsBusy())
         m_target = nullptr;
     return m_file->Convert(format);
