@@ -129,7 +129,8 @@ bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)
     if (!std::exchange(m_takesLastChoice, false)) {
         if (!m_picker.TakeChoice(choice))
             return false;
-        options.changeParticipantView = choice.changeParticipantView;
+        if (choice.isShared)
+            options.changeParticipantView = choice.changeParticipantView;
         m_windows.Select(choice.isShared ? choice.selection : ShareSelection());
     }
     const ShareSelection selection = m_windows.Selection();
