@@ -115,7 +115,7 @@ protected:
         const auto rows = [&] { return SendMessageW(list, 0x1004, 0, 0); };
         ASSERT_TRUE(PumpUntil([&] { return rows() >= 2; }));
         EXPECT_TRUE(IsGrey(GetDlgItem(dialog, IDOK)));
-        ClickOn(list, 10, 10);
+        ClickOn(list, 10, 30);
         ASSERT_TRUE(PumpUntil([&] { return !IsGrey(GetDlgItem(dialog, IDOK)); }));
         ClickOn(GetDlgItem(dialog, IDOK));
         ASSERT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kSharing; }));
