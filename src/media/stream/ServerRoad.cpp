@@ -240,7 +240,7 @@ void ServerRoad::PauseBuffered(bool wanted)
         SendPause(m_serverRunsOn ? "pauseRaw" : "pause", true);
         return;
     }
-    m_playback->QueueStatus("NetStream.Play.Start");
+    m_playback->TellOfStart();
     if (std::exchange(m_serverRunsOn, false)) {
         SendPause("pauseRaw", false);
         return;
@@ -334,7 +334,7 @@ bool ServerRoad::Seek(const ScriptValue* arguments, int count)
     const bool isForward = target >= m_playback->Position();
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(target)) {
         m_playback->QueueStatus("NetStream.Seek.Notify", "Seeking " + std::to_string(time) + ";client-inBufferSeek");
-        m_playback->QueueStatus("NetStream.Play.Start");
+        m_playback->TellOfStart();
         TellOfBufferSeek(arguments, count, isForward);
         return true;
     }
@@ -378,6 +378,7 @@ bool ServerRoad::Step(int frames)
     if (!target)
         return false;
     m_playback->QueueStatus("NetStream.Step.Notify");
+    m_playback->TellOfStart();
     const ScriptValue time = m_player->values.MakeNumberValue(target->Ms());
     TellOfBufferSeek(&time, 1, frames > 0);
     return true;
