@@ -192,9 +192,10 @@ void FileRoad::Seek(double ms)
     } else {
         m_playback->Restart(StreamTime(uint32_t(time)));
         m_bytes->Seek(time);
-        m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
     }
     TellOfSeek(time);
+    if (m_bytes)
+        m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
 }
 
 // --- Bytes of scripts
