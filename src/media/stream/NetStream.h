@@ -148,6 +148,7 @@ private:
     ScriptValue MakeInfo(const StreamStatus& status);
     void Raise(const ScriptValue& info);
     void RaiseStatuses();
+    bool HasPlayedAll() const;
     void DeliverData();
     void DeliverMessage(const TCMessage& message);
     void FinishClose(); // that a script asked for while it heard of something
