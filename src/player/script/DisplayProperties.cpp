@@ -197,8 +197,7 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
     case kXScale:
     case kYScale:
     case kRotation:
-        if (!IsNaN(value))
-            node->SetScaleOrRotation(number, value);
+        node->SetScaleOrRotation(number, value);
         break;
     case kWidth:
     case kHeight:
