@@ -200,8 +200,6 @@ void PixelStageBuilder::EmitBlend(int target, AsmInt& row, ColourRecord& colour,
     ColourRecord dest(this);
     if (ReadsDest(settings[0]) || ReadsDest(settings[1]))
         EmitReadFixedPoint(target, row, x, dest);
-    if (!hasAlpha)
-        movq(dest[3], WordsOf<0xffff>());
 
     const auto copy = [this](AsmWords& to, const AsmOperand& from) { movq(to, from); };
     const auto invert = [this](AsmWords& to, AsmWords& from) {
