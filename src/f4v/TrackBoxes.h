@@ -187,6 +187,8 @@ public:
     StsdBox* Descriptions() const { return Find<StsdBox>({ "mdia", "minf", "stbl", "stsd" }); }
 
 protected:
+    void WriteFields() override { RewriteFields(); }
+    void RewriteFields() override;
     std::span<const ChildRule> MandatoryChildren() const override;
 
 private:
