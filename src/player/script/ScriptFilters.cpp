@@ -98,8 +98,8 @@ public:
         Take([&](const ScriptValue& value) {
             CharString text;
             m_player.values.ToStringInto(value, text);
-            filter.inner = CStringsEqualNoCase(text.Text(), "inner");
-            filter.onTop = !filter.inner && !CStringsEqualNoCase(text.Text(), "outer");
+            filter.inner = text.Equals("inner");
+            filter.onTop = !filter.inner && !text.Equals("outer");
         });
     }
     // Calls with each element of an array; nothing for other values. False when there is none.
