@@ -80,7 +80,8 @@ TEST_F(MessageSchedulerTest, APictureIsLeavingUntilItsLastChunk)
     EXPECT_TRUE(SendChunks(1));
     EXPECT_EQ(leavingMs(), 0u);
 
-    Send(video, kVideoMessage, 100, 300);
+    for (int i = 0; i < 2; i++)
+        Send(video, kVideoMessage, 100, 300);
     EXPECT_TRUE(SendChunks(1));
     scheduler.RemoveChannel(&video); // with its connection
     EXPECT_EQ(leavingMs(), 0u);
