@@ -28,7 +28,6 @@ struct RtmpConnectParams {
 
     // Over datagrams.
     std::array<uint8_t, 16> startupKey = {};
-    size_t maxPeers = 8;
 
     // Looking for a proxy.
     std::string uri;
