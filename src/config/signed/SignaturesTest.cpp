@@ -82,8 +82,6 @@ TEST_F(Signatures, ChainsHaveAtMostEightSteps)
     std::string last = "root";
     m_signer.Make(last);
     const ZyrelFileString root(m_signer.RootPath("root").c_str());
-    ZyrelFileString folder;
-    m_files.LogFolder(folder);
     for (int i = 1; i <= 9; i++) {
         const std::string name = "m" + std::to_string(i);
         m_signer.Make(name, last);
