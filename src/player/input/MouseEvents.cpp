@@ -256,6 +256,7 @@ bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord&
         MoveBetween(finger.over, node, { "touchOut", "touchRollOut", "touchOver", "touchRollOver" }, send);
     };
     Finger& finger = FindFinger(record.touchPointId);
+    finger.position = pixel;
     moveTo(finger, target);
     if (record.phases & kBegins) {
         finger.pressed = target;
