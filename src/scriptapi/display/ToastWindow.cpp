@@ -4,8 +4,6 @@
 #include "player/CorePlayer.h"
 #include "vm/String.h"
 
-#include <algorithm>
-
 String* ToastWindowObject::textOf(const CharString& text, bool isGiven)
 {
     return !isGiven ? nullptr : core()->newStringUTF8(text.Text());
@@ -47,7 +45,7 @@ void ToastWindowObject::set_type(String* type)
 
 void ToastWindowObject::set_period(double ms)
 {
-    periodMs = std::max(TruncateToInt(ms), 0);
+    periodMs = TruncateToInt(ms);
 }
 
 void ToastWindowObject::show()
