@@ -1,7 +1,7 @@
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "capture/FrameBuffer.h"
-#include "codecs/vp6/Vp6Codec.h"
+#include "vp6/Vp6Codec.h"
 #include "memory/TCMessage.h"
 #include "runtime/Clock.h"
 #include "tools/testkit/HeapTest.h"

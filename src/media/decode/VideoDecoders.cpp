@@ -3,7 +3,7 @@
 #include "capture/BlockedCodec.h"
 #include "codecs/h263/H263Bits.h"
 #include "codecs/h263/H263Codec.h"
-#include "codecs/vp6/Vp6Codec.h"
+#include "vp6/Vp6Codec.h"
 #include "runtime/AffinityGuard.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "capture/BlockedCodec.h"
 #include "codecs/h263/H263Codec.h"
-#include "codecs/vp6/Vp6Codec.h"
+#include "vp6/Vp6Codec.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
 #include "media/decode/VideoDecoders.h"
