@@ -9,7 +9,7 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vmglue/ScriptVmHost.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include "windows.h"
 

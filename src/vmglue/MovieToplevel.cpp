@@ -22,7 +22,7 @@
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptVmHost.h"
 #include "vmglue/SymbolClassRegistry.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 MovieToplevel::~MovieToplevel()
 {

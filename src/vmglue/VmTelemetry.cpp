@@ -6,7 +6,7 @@
 #include "scriptapi/display/Stage.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 void VmTelemetry::Attach(ScriptVmHost& host)
 {

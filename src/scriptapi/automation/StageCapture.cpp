@@ -6,7 +6,7 @@
 #include "scriptapi/automation/CapturedPicture.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 bool StageCaptureClass::_isEnabled()
 {

@@ -2,7 +2,7 @@
 
 #include "net/Digests.h"
 #include "vm/Toplevel.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 ByteArrayObject* CryptoFunctions::generateRandomBytes(VMObject* global, uint32_t count)
 {

@@ -5,7 +5,7 @@
 #include "player/input/UserEvent.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/FunctionObject.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 // --- The one clipboard
 

@@ -4,7 +4,7 @@
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "vm/FunctionObject.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <map>
 

@@ -29,7 +29,7 @@
 #include "vmglue/MovieSlots.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <cstring>

@@ -11,7 +11,7 @@
 #include "scriptapi/system/ApplicationDomain.h"
 #include "vm/String.h"
 #include "vmglue/MovieSlots.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include "Player/slots/display.h"
 #include "vmglue/PlayerCodeContext.h"

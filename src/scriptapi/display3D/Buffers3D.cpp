@@ -2,7 +2,7 @@
 
 #include "scriptapi/VectorItems.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 const uint8_t* UploadedBytes(MovieToplevel* toplevel, ByteArrayObject* data, int64_t offset, int64_t size)
 {

@@ -12,7 +12,7 @@
 #include "scriptapi/geom/Rectangle.h"
 #include "vm/String.h"
 #include "vmglue/ScriptWatchdog.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <bit>

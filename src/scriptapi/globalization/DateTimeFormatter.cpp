@@ -1,7 +1,7 @@
 #include "scriptapi/globalization/DateTimeFormatter.h"
 
 #include "swf/Geometry.h"
-#include "vmlib/Date.h"
+#include "vm/lib/Date.h"
 
 static constexpr EnumName kStyles[] = { { "custom", DateTimeFormatterRecord::kCustom },
     { "long", DateTimeFormatterRecord::kLong }, { "short", DateTimeFormatterRecord::kShort },

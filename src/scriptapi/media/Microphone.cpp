@@ -12,7 +12,7 @@
 #include "scriptapi/media/SampleBytes.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 // --- Events
 

@@ -2,7 +2,7 @@
 
 #include "vm/TryFrame.h"
 #include "vmglue/MovieToplevel.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 // Empty bytes for the samples of an event: those of the last one, or new ones. A script may have made them the
 // memory of its domain, which can't shrink. May raise errors.

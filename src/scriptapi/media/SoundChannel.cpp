@@ -9,7 +9,7 @@
 #include "scriptapi/media/Sound.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vmglue/PlayerCodeContext.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,7 +7,7 @@
 #include "player/MediaActivity.h"
 #include "player/MovieWishes.h"
 #include "scriptapi/media/SoundTransform.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <cmath>
 #include <complex>

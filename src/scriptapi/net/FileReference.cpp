@@ -13,7 +13,7 @@
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <cmath>

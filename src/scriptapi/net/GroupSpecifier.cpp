@@ -3,7 +3,7 @@
 #include "net/Digests.h"
 #include "rtmfp/RtmfpKeys.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 String* GroupspecClass::calcSHA256Digest(ByteArrayObject* data)
 {

@@ -2,7 +2,7 @@
 
 #include "net/PlatformSecureSocket.h"
 #include "scriptapi/security/X509Certificate.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 bool SecureSocketClass::get_isSupported()
 {

@@ -14,7 +14,7 @@
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <cstring>

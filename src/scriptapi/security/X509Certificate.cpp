@@ -3,7 +3,7 @@
 #include "Player/slots/security.h"
 #include "memory/CharString.h"
 #include "vm/String.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 X509CertificateObject* X509CertificateObject::make(MovieToplevel* toplevel, const ServerCertificateRef& certificate)
 {

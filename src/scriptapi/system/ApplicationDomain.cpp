@@ -6,7 +6,7 @@
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 bool ApplicationDomainObject::gcTrace(Collector* collector, uint32_t cursor)
 {

@@ -15,7 +15,7 @@
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
-#include "vmlib/XMLObject.h"
+#include "vm/lib/XMLObject.h"
 
 #include "apprestart.h"
 

@@ -6,7 +6,7 @@
 #include "runtime/PlatformThread.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display3D/Context3D.h"
-#include "vmlib/ByteArray.h"
+#include "vm/lib/ByteArray.h"
 
 #include <algorithm>
 #include <atomic>
