@@ -12,7 +12,6 @@
 
 #include <utility>
 
-static SaveLocationHooks s_noLocations;
 static StreamMonitorHooks s_noMonitors;
 
 void NetStreams::Attach(CorePlayer& player)
@@ -36,7 +35,6 @@ NetStreams* NetStreams::Of(const CorePlayer& player)
 
 NetStreams::NetStreams(CorePlayer& player)
     : CollectorRoot(player.collector)
-    , saveLocations(&s_noLocations)
     , monitorHooks(&s_noMonitors)
     , m_player(player)
     , m_entry(player, this)

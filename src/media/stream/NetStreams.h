@@ -12,17 +12,7 @@ class FileDownload;
 class FileStreamSource;
 class NetStream;
 class Recording;
-class ScriptValue;
 class StreamPlayback;
-class ZyrelFileString;
-
-// Knows the files of FileReference objects. Without it nothing is recorded.
-class SaveLocationHooks {
-public:
-    virtual ~SaveLocationHooks() = default;
-    // False: the user chose no place for saving there.
-    virtual bool GetSaveLocation(const ScriptValue& /*file*/, ZyrelFileString& /*path*/) { return false; }
-};
 
 // Hears of the streams that scripts of the first machine make. Those of the second machine
 // are told of where they are made.
@@ -54,7 +44,6 @@ public:
         bool isAsked = false; // its threads to end
     };
     void LetEnd(Ending ending) { m_ending.push_back(std::move(ending)); } // also from finalisers
-    SaveLocationHooks* saveLocations;                                     // never null
     StreamMonitorHooks* monitorHooks;                                     // never null
     void NoteNewPicture() { m_hasNewPicture = true; }
     template <class Action> void ForEach(Action action)
