@@ -11,13 +11,6 @@ class StageHostHooks;
 // needs a device context. Call MapPixels before anything else.
 class GdiBitmapSurface : public BitmapSurface {
 public:
-    enum Flag : uint32_t {
-        kZeroFill = 0x1,
-        kForGdi = 0x100,
-        kStage = 0x4000,
-        kOnHeap = 0x10000, // unless a DIB section is forced
-    };
-
     GdiBitmapSurface(CorePlayer* player, StageHostHooks* host, int width, int height, int format, uint32_t flags);
     ~GdiBitmapSurface() override;
 

@@ -1,7 +1,6 @@
 #include "host/WinPlayer.h"
 
 #include "gpu3d/D3D9Context3D.h"
-#include "host/AddInHooks.h"
 #include "host/HostApp.h"
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
@@ -15,11 +14,8 @@
 
 #include <utility>
 
-static AddInHooks s_noAddIn;
-
 WinPlayer::WinPlayer(CoreGlobals& globals, Collector& collector, int flags)
     : CorePlayer(globals, collector, flags)
-    , addIn(&s_noAddIn)
     , m_lastIdleTick(GetClockMs())
 {
     // The core made the display before there was anybody to ask for its host.

@@ -39,6 +39,13 @@ public:
 
 class BitmapSurface : public FixedObject {
 public:
+    enum Flag : uint32_t {
+        kZeroFill = 0x1,
+        kForGdi = 0x100,
+        kStage = 0x4000,
+        kOnHeap = 0x10000, // unless a DIB section is forced
+    };
+
     // flags: what the maker was asked for; kept so that users can tell whether a
     // surface suits them.
     BitmapSurface(RasterPlayer* player, SurfaceHooks* host, int width, int height, int format, uint32_t flags);

@@ -4,7 +4,7 @@
 #include "config/CoreGlobals.h"
 #include "config/settings/QuotedText.h"
 #include "config/settings/SettingsManager.h"
-#include "host/OsFacts.h"
+#include "runtime/OsFacts.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"

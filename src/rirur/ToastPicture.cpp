@@ -1,6 +1,6 @@
 #include "rirur/ToastPicture.h"
 
-#include "host/OsFacts.h"
+#include "runtime/OsFacts.h"
 #include "rirur/ProcessApi.h"
 #include "scriptapi/display/ToastHooks.h"
 
