@@ -1,4 +1,5 @@
 #include "net/HttpHeaders.h"
+#include "player/RequestTexts.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
 

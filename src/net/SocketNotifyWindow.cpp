@@ -3,7 +3,7 @@
 #include "memory/PlayerEntryGuard.h"
 #include "net/NetworkDetector.h"
 #include "net/PlatformSocket.h"
-#include "player/CorePlayer.h"
+#include "memory/PlayerEntryGuard.h"
 
 #include <utility>
 

@@ -45,7 +45,7 @@ struct TlsSessionTest : testing::Test {
     TlsSessionTest() { TrustedIdentity(); }
 
     TestPlayer player; // its globals hold the locks of the library
-    TlsLibrarySlot slot { 0 };
+    TlsLibrarySlot slot;
     TestIdentity root { "root" };
     TestIdentity identity { "server", &root, "DNS:a.test" };
     TlsSession session { slot.Get() };

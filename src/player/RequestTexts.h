@@ -27,3 +27,7 @@ void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion);
 
 // Whether a POST body is multipart form data that carries a file.
 bool PostContainsUpload(const char* contentType, const void* body, int length);
+
+// The headers of a request as HttpHeaders::kRequest reads them, from an array of names and
+// values. False when one of them is refused. An empty content type means form data.
+bool BuildRequestHeaders(const char* contentType, ScriptObject* pairs, CharString& out);

@@ -6,6 +6,8 @@
 
 #include <string>
 
+class CorePlayer;
+
 // Carries a connection's bytes in the bodies of HTTP requests, one request at a time, for
 // networks that let nothing else through. What waits goes out with the next read, which
 // lasts as long as the server takes to answer.

@@ -2,7 +2,6 @@
 
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
-#include "net/HttpHeaders.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/RequestTexts.h"

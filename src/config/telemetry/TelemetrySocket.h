@@ -3,6 +3,8 @@
 #include "config/telemetry/PlayerTelemetry.h"
 #include "net/PlatformSocket.h"
 
+class CorePlayer;
+
 // The way to the program that reads the metrics, over TCP. It is tried once.
 class TelemetrySocket : public TelemetryLink, private SocketListener {
 public:

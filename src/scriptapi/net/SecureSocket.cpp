@@ -1,5 +1,6 @@
 #include "scriptapi/net/SecureSocket.h"
 
+#include "player/CorePlayer.h"
 #include "net/PlatformSecureSocket.h"
 #include "scriptapi/security/X509Certificate.h"
 #include "vm/lib/ByteArray.h"

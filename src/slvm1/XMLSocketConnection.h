@@ -4,6 +4,7 @@
 #include "net/PlatformSocket.h"
 #include "player/StreamRegistry.h"
 
+class CorePlayer;
 class ScriptObject;
 class ScriptThread;
 class ScriptValue;
