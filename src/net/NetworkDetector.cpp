@@ -1,8 +1,8 @@
 #include "net/NetworkDetector.h"
 
+#include "memory/PlayerEntryGuard.h"
 #include "net/SocketNotifyWindow.h"
 #include "net/WinsockSession.h"
-#include "memory/PlayerEntryGuard.h"
 
 #include <algorithm>
 #include <utility>

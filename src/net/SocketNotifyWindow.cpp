@@ -3,7 +3,6 @@
 #include "memory/PlayerEntryGuard.h"
 #include "net/NetworkDetector.h"
 #include "net/PlatformSocket.h"
-#include "memory/PlayerEntryGuard.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "rirur/ToastPicture.h"
 
-#include "runtime/OsFacts.h"
 #include "rirur/ProcessApi.h"
+#include "runtime/OsFacts.h"
 #include "scriptapi/display/ToastHooks.h"
 
 #include "LetterSize.h"

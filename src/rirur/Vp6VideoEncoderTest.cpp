@@ -1,10 +1,10 @@
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "capture/FrameBuffer.h"
-#include "vp6/Vp6Codec.h"
 #include "memory/TCMessage.h"
 #include "runtime/Clock.h"
 #include "tools/testkit/HeapTest.h"
+#include "vp6/Vp6Codec.h"
 
 #include <cstdlib>
 #include <memory>

@@ -3,8 +3,8 @@
 #include "capture/BlockedCodec.h"
 #include "codecs/h263/H263Bits.h"
 #include "codecs/h263/H263Codec.h"
-#include "vp6/Vp6Codec.h"
 #include "runtime/AffinityGuard.h"
+#include "vp6/Vp6Codec.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
 #include "scriptapi/net/SecureSocket.h"
 
-#include "player/CorePlayer.h"
 #include "net/PlatformSecureSocket.h"
+#include "player/CorePlayer.h"
 #include "scriptapi/security/X509Certificate.h"
 #include "vm/lib/ByteArray.h"
 
