@@ -232,8 +232,6 @@ void ResolveAttachments(tle_buffer& buffer, int start, int end)
         const tle_attrs& attrs = buffer[i].Attrs();
         const int64_t offset = attrs.yOffset;
         const int64_t advance = attrs.yAdvance;
-        if (offset == 0 && advance == 0)
-            continue;
         const bool isRightToLeft = buffer[i].level % 2 != 0;
         const auto add = [&buffer](int at, int64_t yOffset, int64_t yAdvance) {
             const tle_attrs& old = buffer[at].Attrs();
