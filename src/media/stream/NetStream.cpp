@@ -149,9 +149,7 @@ void NetStream::CloseByScript()
         return;
     }
     const bool wasPlaying = m_mode == Mode::playing;
-    if (m_mode != Mode::idle && m_connection && !IsLocal())
-        server.SendCommand("closeStream", nullptr, nullptr, 0);
-    CloseStream();
+    server.End();
     if (peers.Is(PeerRoad::Role::publisher))
         peers.EndPublishing();
     else if (peers.Is(PeerRoad::Role::player) && wasPlaying)
@@ -381,8 +379,7 @@ void NetStream::ServiceFrame()
     } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
         std::vector<StreamStatus> told;
         told.swap(m_statuses);
-        server.SendCommand("closeStream", nullptr, nullptr, 0);
-        CloseStream();
+        server.End();
         told.swap(m_statuses);
     }
     DeliverData(); // what a film says of itself comes before the news that it is here

@@ -17,6 +17,7 @@ public:
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     void SendBufferTime();
     void Service();
+    void End();
     void Close();
     void Leave() { m_asked.clear(); } // the server has gone
 
