@@ -21,6 +21,7 @@ public:
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
     bool Write(const void* bytes, uint32_t count) override;
+    bool IsWritable() override;
     void Finish() override;
     void Close() override;
 
