@@ -92,7 +92,8 @@ void NativeWindowHost::OnBarMessage(WPARAM notification, LPARAM lParam)
     switch (notification) {
     case ABN_POSCHANGED:
         NegotiateBar();
-        Reposition(HWND_TOPMOST, SWP_SHOWWINDOW);
+        if (!IsFullScreen())
+            Reposition(HWND_TOPMOST, SWP_SHOWWINDOW);
         break;
     case ABN_FULLSCREENAPP:
         SetAlwaysInFront(!lParam);
