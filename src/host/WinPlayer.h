@@ -138,6 +138,7 @@ private:
 
     // Messages of the stage window
     bool HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, LRESULT& result);
+    void FollowScreenScale();
     bool HandleAddInMessage(HWND window, UINT message, WPARAM wParam);
     LRESULT HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam);
     void HandleQueueMessage(HWND window, UINT message, WPARAM wParam);

@@ -216,6 +216,7 @@ bool WinPlayer::HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, L
     case WM_DISPLAYCHANGE:
         PlayerTrace("DisplayChanged!\n");
         palette.Release();
+        FollowScreenScale();
         mainDisplay->InvalidateStage();
         ::InvalidateRect(window, nullptr, FALSE);
         return false;
