@@ -36,8 +36,7 @@ static RtmfpGuard StartupGuard(const uint8_t* key)
 }
 
 RtmfpEndpoint::RtmfpEndpoint(const Settings& settings, RtmfpListener& listener)
-    : maxPeers(settings.maxPeers)
-    , m_settings(settings)
+    : m_settings(settings)
     , m_listener(listener)
     , m_identity(settings.hasLastingKey)
     , m_startup(StartupGuard(settings.startupKey))

@@ -685,9 +685,8 @@ TEST(RtmfpEndpoint, CallersLeaveThePlacesOfThoseWhoAreCalled)
 {
     TestNetwork net(1);
     Node& server = net.AddServer();
-    RtmfpEndpoint::Settings settings;
-    settings.maxPeers = 4;
-    Node& ann = net.Add(settings);
+    Node& ann = net.Add();
+    ann.endpoint->maxPeers = 4;
     ann.endpoint->ownPlaces = 2;
     for (int i = 0; i < 6; i++)
         net.Add();
