@@ -27,7 +27,7 @@ public:
 private:
     void checkLevel(uint32_t side, uint32_t level) const;
     void dropDecoding(); // waits for it
-    ScriptError takeDecoded();
+    void takeDecoded();
 
     CountedRef<Context3DObject> m_context;
     TextureDecoding* m_decoding = nullptr;
