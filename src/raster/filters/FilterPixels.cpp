@@ -1,6 +1,5 @@
 #include "raster/filters/FilterPixels.h"
 
-#include "memory/WorkerPool.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -69,53 +68,7 @@ bool IsFilterFormat(const BitmapSurface& surface)
     return fits;
 }
 
-// ---- Bands
-
-namespace {
-
-struct FilterBand {
-    void (*run)(void* work, int first, int last);
-    void* work;
-    int first;
-    int last;
-};
-
-void RunBand(void* record)
-{
-    const FilterBand& band = *static_cast<FilterBand*>(record);
-    band.run(band.work, band.first, band.last);
-}
-
-} // namespace
-
-// A thread that sleeps takes as long to wake as it needs for so many pixels.
-static constexpr int kPixelsEach = 20000;
-
 bool UsesBands(RasterPlayer* player, int64_t pixels)
 {
     return player && pixels >= 2 * kPixelsEach && player->GetWorkerPool();
-}
-
-void RunFilterBands(
-    RasterPlayer* player, int rows, int64_t pixels, void (*run)(void* work, int first, int last), void* work)
-{
-    static const bool registered = [] {
-        WorkerPool::SetJobRoutine(kJobFilterBand, RunBand);
-        return true;
-    }();
-    (void)registered;
-
-    WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
-    FilterBand bands[WorkerPool::kMaxThreads];
-    WorkerPool* pool = UsesBands(player, pixels) ? player->GetWorkerPool() : nullptr;
-    const int wanted = int(std::min<int64_t>({ WorkerPool::kMaxThreads, rows - 1, pixels / kPixelsEach - 1 }));
-    const int count = pool && wanted > 0 ? pool->Run(wanted, workers) : 0;
-    const int height = rows / (count + 1);
-    for (int i = 0; i < count; i++) {
-        bands[i] = { run, work, i * height, (i + 1) * height };
-        workers[i]->Post(kJobFilterBand, &bands[i]);
-    }
-    run(work, count * height, rows);
-    for (int i = 0; i < count; i++)
-        workers[i]->WaitIdle();
 }
