@@ -17,6 +17,7 @@ IrEmitterBase::IrEmitterBase(MethodInfo* compilee)
           core->settings.jitFlags & ExecutionSettings::kRandomNops ? irArena.make<JitHashMap>(&irArena, 64) : nullptr)
 {
     codeUnit.addresses = addresses;
+    codeUnit.method = compilee;
 }
 
 IrInstruction* IrEmitterBase::address(const void* object)
