@@ -358,6 +358,34 @@ TEST(TimelineClasses, EndlessTimersHaveTheirTurns)
     EXPECT_EQ(output.substr(0, expected.size()), expected);
 }
 
+// The constructor of their pixels finds the one that is being made, and gives it others.
+TEST(TimelineClasses, PlacedPicturesMayChangeWhileTheyAreMade)
+{
+    MoviePlayer player;
+    MovieMaker movie(15);
+    const int photo = movie.Attributes(8).Bitmap(2, 1, { 0xff, 0xff });
+    movie.Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            public class Main extends MovieClip {
+                public static var self:Main;
+                public function Main() {
+                    self = this;
+                    addFrameScript(1, function ():void { trace(Bitmap(getChildAt(0)).bitmapData, getChildAt(0).width); });
+                }
+            }
+            public class Photo extends BitmapData {
+                public function Photo(width:int, height:int) {
+                    super(width, height);
+                    Bitmap(Main.self.getChildAt(0)).bitmapData = new BitmapData(5, 5);
+                }
+            }
+        })"));
+    movie.SymbolClass({ { photo, "Photo" }, { 0, "Main" } }).ShowFrame();
+    movie.Tag(kTagPlaceObject3, { 2, 0x10, 1, 0, uint8_t(photo), 0 }).ShowFrame(); // a picture without a shape
+    EXPECT_EQ(player.Play(movie, 2), "[object Photo] 2\n");
+}
+
 // Each has bytes of its own as soon as they change.
 TEST(TimelineClasses, ByteArraysBringDataOfTheMovie)
 {
