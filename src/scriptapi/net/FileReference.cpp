@@ -244,9 +244,10 @@ bool FileReferenceObject::convertTo(UploadHooks::Format format)
 {
     if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
         toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
-    if (!m_file->IsBusy())
-        m_target = nullptr;
-    return m_file->Convert(format);
+    if (!m_file->Convert(format))
+        return false;
+    m_target = nullptr;
+    return true;
 }
 
 bool FileReferenceObject::deleteConvertedPPT()

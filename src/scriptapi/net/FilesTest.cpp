@@ -146,11 +146,12 @@ TEST_F(FilesTest, ContentReadsWhatTheUserChose)
                 file.load();
                 refused(function():void { file.load(); });
             } else if (type == "complete") {
-                trace(file.data);
+                trace(file.convertToPPT(), file.data);
                 trace("end");
             }
         })"),
-        "2037\n2037\n2037\n2097\ntrue\n2041\nselect \n5 null true\n2174\nopen \nprogress 5\ncomplete \nhello\nend\n");
+        "2037\n2037\n2037\n2097\ntrue\n2041\nselect \n5 null true\n2174\nopen \nprogress 5\ncomplete \n"
+        "ioError 2038\nfalse hello\nend\n");
 }
 
 TEST_F(FilesTest, ContentWritesWhereTheUserWants)
