@@ -142,7 +142,7 @@ TEST_F(Sites, StrangersSeeAndChangeNothing)
 
 TEST_F(Sites, StrangersDontCommandTheProgram)
 {
-    Start("getURL('VXCommand:fullscreen', 'false');");
+    Start("vxcommand('fullscreen', 'false');");
     LoadFrom("http://stranger/movie.swf", "getURL('VXCommand:quit', ''); getURL('VXCommand:fullscreen', 'true');");
     EXPECT_EQ(RunFrames(3), "VXCommand:fullscreen\n");
 }
@@ -159,12 +159,12 @@ TEST_F(Sites, StrangersReadTheirTextsInTheirOwnWay)
 
 // Old movies set it at their start, so nobody tells them.
 constexpr char kSettings[] = R"(
-    _quality = 'LOW'; _highquality = 0; _soundbuftime = 9; _focusrect = false; toggleHighQuality();
+    toggleHighQuality(); _quality = 'LOW'; _highquality = 0; _soundbuftime = 9; _focusrect = false;
     Stage.scaleMode = 'noScale'; Stage.align = 'TL'; Stage.showMenu = false; Stage.displayState = 'fullScreen';
     Stage.fullScreenSourceRect = new zyrel.geom.Rectangle(0, 0, 9, 9);
     System.useCodepage = true; System.IME.setEnabled(false); System.setClipboard('text'); System.showSettings(0);
     zyrel.text.TextRenderer.maxLevel = 7; zyrel.text.TextRenderer.displayMode = 'lcd';
-    Mouse.hide(); Mouse.setTrailer(this); stopDrag(); getURL('print:#bmax', '');
+    Mouse.hide(); Mouse.setTrailer(this); stopDrag(); print('', 'bmax');
     var job = new PrintJob(); job.start(); delete job;
     var sound = new Sound(); sound.setVolume(7); sound.setPan(20);
 )";
@@ -180,7 +180,7 @@ constexpr char kState[] = R"(
 TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
 {
     Start(std::string(kState)
-        + "var before = state(); startDrag('holder');"
+        + "var before = state(); startDrag();"
           "onEnterFrame = function () {"
           "    if (state() != before) trace(before + ' ' + state());"
           "    var guest = '' + holder.text; holder.text.toString();"

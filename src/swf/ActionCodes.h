@@ -118,3 +118,8 @@ enum ActionCode : int {
     ACTION_CODES(V)
 #undef V
 };
+
+// The properties of clips, by the numbers that GetProperty and SetProperty take.
+constexpr const char* kClipProperties[] = { "_x", "_y", "_xscale", "_yscale", "_currentframe", "_totalframes", "_alpha",
+    "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name", "_droptarget", "_url",
+    "_highquality", "_focusrect", "_soundbuftime", "_quality", "_xmouse", "_ymouse" };

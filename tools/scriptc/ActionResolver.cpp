@@ -113,6 +113,10 @@ void ActionResolver::VisitName(NameExpr& expr)
             function.usesParent |= name == "_parent";
             function.usesGlobal |= name == "_global";
         }
+        if (name == "eval" || name == "set") { // which find variables by their names; registers have none
+            for (Local* bound : m_bound)
+                bound->isCaptured = true;
+        }
         return;
     }
     // Inner functions and `with` find it by its name only.

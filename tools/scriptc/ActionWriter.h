@@ -64,7 +64,9 @@ private:
     void WriteOperator(Tok op);
     void WriteLogical(const BinaryExpr& expr);
     void WriteCall(const CallExpr& expr, bool wantsValue);
+    void WriteGlobalFunction(const GlobalFunction& function, const CallExpr& call, bool wantsValue);
     void WriteNamedAction(const CallExpr& expr, const PropertyName& property, bool wantsValue);
+    void WriteAction(const NamedAction& action, const ByteSink& immediates, bool wantsValue);
     void WriteArguments(List<Expr*> arguments);
     void WriteAssign(const AssignExpr& expr, bool wantsValue);
     void WriteUpdate(const UpdateExpr& expr, bool wantsValue);

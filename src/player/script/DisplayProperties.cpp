@@ -22,6 +22,7 @@
 #include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
+#include "swf/ActionCodes.h"
 #include "swf/FixedTrig.h"
 
 #include <cmath>
@@ -55,14 +56,11 @@ enum DisplayProperty : int {
 
 int DisplayProperties::GetDisplayPropertyIndex(const char* name)
 {
-    static constexpr const char* kNames[] = { "_x", "_y", "_xscale", "_yscale", "_currentframe", "_totalframes",
-        "_alpha", "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name", "_droptarget",
-        "_url", "_highquality", "_focusrect", "_soundbuftime", "_quality", "_xmouse", "_ymouse" };
-    static_assert(std::size(kNames) == kPropertyCount);
+    static_assert(std::size(kClipProperties) == kPropertyCount);
     if (name[0] != '_')
         return -1;
     for (int i = 0; i < kPropertyCount; i++) {
-        if (CStringsEqualNoCase(kNames[i], name))
+        if (CStringsEqualNoCase(kClipProperties[i], name))
             return i;
     }
     return -1;
