@@ -1,6 +1,7 @@
 #include "f4v/Mp4FileStream.h"
 
 #include "f4v/Mp4Shortening.h"
+#include "memory/Address.h"
 #include "runtime/PlatformFileSystem.h"
 #include "runtime/PlayerTrace.h"
 
@@ -15,11 +16,13 @@ Mp4FileStream::Mp4FileStream(PlatformFileSystem& files, const ZyrelFileString& p
 
 void Mp4FileStream::Open()
 {
+    PlayerTrace("FileStream file %s", m_path.GetUTF8());
+    PlayerTrace("Trying to open mp4 file %s with the attributes wb", m_path.GetUTF8());
     m_file.reset(m_files.OpenWrite(m_path, PlatformFileSystem::kCreate, true));
     if (!m_file)
         throw RecordingFailure(RecordingError::cantOpen);
     m_isOurs = true;
-    PlayerTrace("Successfully opened mp4 file %s", m_path.GetUTF8());
+    PlayerTrace("Successfully opened mp4 file %s (%d))", m_path.GetUTF8(), int(ToWord(m_file.get())));
     m_position = m_filePosition = m_size = 0;
 }
 

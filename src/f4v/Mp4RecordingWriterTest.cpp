@@ -4,12 +4,14 @@
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
 #include "runtime/PlatformFileSystem.h"
+#include "runtime/PlayerTrace.h"
 #include "tools/testkit/FullDisk.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <regex>
 #include <unistd.h>
 
 struct ErrorServices : GlobalServices {
@@ -217,6 +219,21 @@ TEST_F(RecordedMp4, ForgivesAFewStepsBackInTime)
     EXPECT_EQ(m_services.errors, std::vector<int> { 119 });
     EXPECT_EQ(CheckMp4(Content()).fault, "");
     EXPECT_EQ(CheckMp4(Content()).tracks.at(0).samples.size(), 3u);
+}
+
+TEST_F(RecordedMp4, NamesItsFileInTheLog)
+{
+    static std::string log;
+    SetTraceSink([](const char* line) {
+        log += line + std::string("\n");
+        return true;
+    });
+    Begin();
+    SetTraceSink(nullptr);
+    const std::regex expected("f4v writer File (.*)\nFileStream file \\1\n"
+                              "Trying to open mp4 file \\1 with the attributes wb\n"
+                              "Successfully opened mp4 file \\1 \\(-?[0-9]+\\)\\)\n");
+    EXPECT_TRUE(std::regex_match(log, expected)) << log;
 }
 
 TEST_F(RecordedMp4, SaysWhenThereIsNoFile)
