@@ -313,29 +313,31 @@ int NetConnectionCore::ReadValues(const uint8_t* bytes, uint32_t size, ScriptVal
 {
     Amf0Serializer in(m_player, bytes, size);
     int count = 0;
+    uint32_t end = 0;
     while (in.stream.Remaining() && count < room) {
-        in.ReadValue(values[count++], false);
+        in.ReadValue(values[count], false);
         if (in.stream.Failed())
-            return -1;
+            break;
+        count++;
+        end = uint32_t(in.stream.Position());
     }
     if (used)
-        *used = uint32_t(in.stream.Position());
-    return used || !in.stream.Remaining() ? count : -1;
+        *used = end;
+    return used || end == size ? count : -1;
 }
 
 int NetConnectionCore::ReadMessage(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, bool mayBeMore)
 {
-    uint32_t at = 0;
-    const int all = ReadValues(bytes, size, values, room, &at);
-    if (all >= 0)
-        return at == size || mayBeMore ? all : -1;
     int count = 0;
-    for (at = 0; at < size && count < room; count++) {
+    uint32_t at = 0;
+    while (at < size && count < room) {
         uint32_t used = 0;
-        const bool isGood = ReadValues(bytes + at, size - at, &values[count], 1, &used) == 1;
-        if (!isGood)
-            values[count] = ScriptValue();
-        used = isGood ? used : uint32_t(MeasureAmf0Value(bytes + at, size - at));
+        count += ReadValues(bytes + at, size - at, values + count, room - count, &used);
+        at += used;
+        if (at == size || count == room)
+            break;
+        values[count++] = ScriptValue(); // it can't be read
+        used = uint32_t(MeasureAmf0Value(bytes + at, size - at));
         at = used ? at + used : size; // nobody knows where the next one would begin
     }
     return at == size || mayBeMore ? count : -1;

@@ -144,7 +144,7 @@ public:
     // In AMF 0, with a marker before each value in AMF 3. False: one of them can't be sent.
     virtual bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0 = false);
     // Answers how many there are; -1: damaged, or too many.
-    // With used, what follows them is left, and it says where that begins.
+    // With used, what can't be read or has no room is left, and it says where that begins.
     virtual int ReadValues(
         const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used = nullptr);
     // The same, where one value that can't be read doesn't take the others with it: it is undefined.

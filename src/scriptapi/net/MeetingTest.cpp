@@ -83,6 +83,32 @@ const ann:NetConnection = join("Ann", function ():void {
         "you two true\nno 1\n5 7 true\nNetConnection.Call.Failed\n");
 }
 
+TEST_P(Meeting, AValueThatFailsIsOneError)
+{
+    EXPECT_EQ(TracesUntil(R"(
+import zyrel.events.*;
+import zyrel.net.*;
+
+class Note {
+    public static var isSent:Boolean = false;
+    public function Note() {
+        if (isSent)
+            throw new Error("no room for it");
+    }
+}
+registerClassAlias("Note", Note);
+const connection:NetConnection = new NetConnection();
+connection.objectEncoding = ENCODING;
+connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+    connection.call("echo", new Responder(function (value:Object):void { trace(value); }), new Note());
+    Note.isSent = true;
+});
+connection.connect(ADDRESS, "Ann");
+)",
+                  "null\n"),
+        "Error: no room for it\nnull\n");
+}
+
 // Also when they came as bytes.
 TEST_P(Meeting, SectionsLeaveWhenTheyEnd)
 {

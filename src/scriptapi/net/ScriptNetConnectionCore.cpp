@@ -70,13 +70,16 @@ int ScriptNetConnectionCore::ReadValues(
     SerialInput in(bytes, size, toplevel);
     Amf0AtomReader amf0(&in);
     int count = 0;
-    const bool isWhole = Run([&] {
-        while (in.available() && count < room)
-            values[count++] = ToOldValue(toplevel, ReadMessageValue(in, amf0));
+    uint32_t end = 0;
+    Run([&] {
+        for (; in.available() && count < room; count++) {
+            values[count] = ToOldValue(toplevel, ReadMessageValue(in, amf0));
+            end = size - in.available();
+        }
     });
     if (used)
-        *used = size - in.available();
-    return isWhole && (used || !in.available()) ? count : -1;
+        *used = end;
+    return used || end == size ? count : -1;
 }
 
 ScriptValue ScriptNetConnectionCore::MemberOf(const ScriptValue& object, const char* name)
