@@ -353,10 +353,12 @@ for (var i:int = 0; i < 2; i++) {
     groups.push(group, connection);
 }
 function onStatus(event:NetStatusEvent):void {
-    if (event.info.code == "NetGroup.Neighbor.Connect" && event.target == groups[0])
+    if (event.info.code == "NetGroup.Neighbor.Connect" && event.target == groups[0]) {
         groups[0].post("hello");
-    else if (event.info.code == "NetGroup.Posting.Notify")
+        groups[1].close();
+    } else if (event.info.code == "NetGroup.Posting.Notify") {
         trace(event.info.message, event.target == groups[2]);
+    }
 }
 )",
                   "true\n"),
