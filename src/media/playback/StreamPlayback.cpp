@@ -232,6 +232,8 @@ void StreamPlayback::GoOn()
     const auto state = m_state.Lock();
     state->end = StreamEnd::open;
     state->isLeft = false;
+    if (state->fill == StreamFill::enough) // it was while nothing more came
+        state->fill = StreamFill::filling;
 }
 
 // Each publisher counts its time from elsewhere, and so does each stream.
@@ -354,8 +356,9 @@ uint32_t StreamPlayback::BufferedTime(bool withPosition)
     StreamTime oldest, newest;
     bool isThere = buffer.GetRange(oldest, newest);
     const std::optional<StreamTime> fed = state->LastFed();
-    if (withPosition && fed) {
-        const StreamTime position = state->IsRunning() ? state->position : state->Start().value_or(state->position);
+    const StreamTime position = state->IsRunning() ? state->position : state->Start().value_or(state->position);
+    const bool isNextFilm = isThere && position - newest > kLeastJumpMs; // which counts anew
+    if (withPosition && fed && !isNextFilm) {
         newest = isThere ? std::max(newest, *fed) : *fed;
         oldest = isThere ? std::min(oldest, position) : position;
         isThere |= newest > oldest;

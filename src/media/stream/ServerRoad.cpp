@@ -470,7 +470,7 @@ void ServerRoad::OnStatus(const ScriptValue& info)
         OnEnd();
     if (code.Equals("NetStream.Play.UnpublishNotify"))
         m_playback->PublisherHasLeft();
-    if (code.Equals("NetStream.Play.PublishNotify"))
+    if (code.Equals("NetStream.Play.PublishNotify") || code.Equals("NetStream.Play.Start"))
         m_playback->GoOn();
     if (code.Equals("NetStream.Play.Start") || (!m_asked.empty() && film.Equals(m_asked.back().c_str())))
         m_asked.clear();
