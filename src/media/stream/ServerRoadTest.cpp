@@ -150,6 +150,25 @@ TEST_F(FilmServer, ClosedStreamsAreResumedByTheServer)
     EXPECT_EQ(CommandsAmong({ "play", "closeStream", "pause" }), "play closeStream pause ");
 }
 
+TEST_F(FilmServer, AFilmChosenInAPauseGoesOnWhereItWasSought)
+{
+    Play();
+    Stream().Call("pause", nullptr, nullptr, 0);
+    const ScriptValue name = player->values.MakeString("second");
+    Stream().Call("play", nullptr, &name, 1);
+    Stream().OnStreamEvent(ConnectionStream::kStreamIsRecorded);
+    Call("seek", 2900);
+    const ScriptValue info = Variable("second");
+    Stream().OnCommand("onStatus", &info, 1, nullptr);
+    Stream().Call("pause", nullptr, nullptr, 0);
+    for (const uint32_t ms : { 2900, 3000, 3100 }) // from a server that has begun already
+        SendSound(ms);
+    EXPECT_GT(Stream().BufferLength(), 100);
+    EXPECT_EQ(CommandsAmong({ "play", "seek", "pause" }), "play pause play seek pause ");
+    const std::string sought = std::string("\5\1\0\0\x40\xa6\xa8\0\0\0\0\0", 12); // null, false, 2900
+    EXPECT_NE(Received().find(sought), std::string::npos);
+}
+
 TEST_F(FilmServer, RefusedNamesAreClosed)
 {
     Play();
