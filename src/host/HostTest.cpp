@@ -122,6 +122,20 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
     EXPECT_EQ(width(), 400);
 }
 
+TEST_F(HostTest, AMovieGetsNoWindowBeyondTheScreen)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.Actions(ScriptedPlayer::Compile("Stage.scaleMode = 'noScale'; Stage.width = Stage.height = 5000;", 8));
+    movie.ShowFrame();
+    Start(movie);
+    RECT window, work;
+    ASSERT_TRUE(GetWindowRect(m_app->MainWindow(), &window));
+    ASSERT_TRUE(SystemParametersInfoW(SPI_GETWORKAREA, 0, &work, 0));
+    EXPECT_EQ(window.right - window.left, work.right - work.left);
+    EXPECT_EQ(window.left, work.left);
+    EXPECT_LE(window.bottom, work.bottom);
+}
+
 // Scripts that run then have a second in all.
 TEST_F(HostTest, TheCrossEndsScriptsThatNeverEnd)
 {

@@ -151,9 +151,12 @@ void WinPlayer::SetWindowClientSize(int width, int height)
 void WinPlayer::SetWindowClientSizeRestoring(int width, int height)
 {
     NativeWindowHost* window = Window();
-    if (!window)
+    if (!window || !m_host)
         return;
     if (window->GetDisplayState() == HostWindowInterface::kStateMaximized)
         window->Restore();
-    window->SetClientSize(width, height);
+    m_host->SetStageSize(width, height);
+    IntRect bounds;
+    window->GetBounds(bounds);
+    window->SetBounds(bounds); // with the cross on the screen
 }
