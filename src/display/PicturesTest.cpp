@@ -243,6 +243,16 @@ TEST_P(Pictures, MaskEachOtherByAlpha)
     EXPECT_NEAR(int(middle >> 16 & 255), 127, 4);
     EXPECT_LT(shown.picture.At(8, 20) >> 16 & 255, 20u);
 
+    // What fades both fades it once.
+    SObject* const stage = static_cast<SObject*>(square->parent);
+    ColorTransformData half;
+    half.aMul = 128;
+    half.UpdateFlags();
+    stage->SetColorTransform(half);
+    stage->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_NEAR(int(shown.picture.At(30, 20) >> 16 & 255), 191, 4);
+
     mask->matrix.tx += 2000; // away from it
     mask->SetDirty(SObject::kChanged);
     shown.Update();
