@@ -96,8 +96,12 @@ BOOL PickerDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         return FALSE;
     switch (LOWORD(wParam)) {
     case IDOK:
-        CommitTicked();
-        EndDialog(m_dialog, IDOK);
+        if (CommitTicked()) {
+            EndDialog(m_dialog, IDOK);
+        } else {
+            ShowCandidates(m_mode);
+            SetFocus(m_list); // "Share" is grey
+        }
         return TRUE;
     case kDesktop:
         ShowCandidates(kShareDesktop);
@@ -286,12 +290,12 @@ void PickerDialog::ChooseArea()
         MessageBoxA(m_dialog, "No area", "", MB_OK);
 }
 
-void PickerDialog::CommitTicked()
+bool PickerDialog::CommitTicked()
 {
     std::vector<const ShareCandidate*> chosen;
     for (int row = 0; row < RowCount(); row++) {
         if (IsTicked(row))
             chosen.push_back(&m_candidates[size_t(row)]);
     }
-    Commit(chosen);
+    return Commit(chosen);
 }

@@ -23,7 +23,7 @@ private:
     void SetTicked(int row, bool isTicked);
     int RowCount() const;
     void ChooseArea();
-    void CommitTicked();
+    bool CommitTicked();
     void HoldSizes(MINMAXINFO& sizes) const;
     void Stretch();
 

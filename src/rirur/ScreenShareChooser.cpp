@@ -128,10 +128,14 @@ BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         Release(point);
         return TRUE;
     case WM_COMMAND:
-        if (LOWORD(wParam) == IDOK && CommitTicked())
+        if (LOWORD(wParam) == IDOK && CommitTicked()) {
             EndDialog(m_dialog, IDOK);
-        else if (LOWORD(wParam) >= kFirstItem && LOWORD(wParam) < kFirstItem + m_items.size())
+        } else if (LOWORD(wParam) == IDOK && m_mode != kShareDesktop) {
+            Rebuild();
+            SetFocus(m_tabs->Window()); // "Share" is grey
+        } else if (LOWORD(wParam) >= kFirstItem && LOWORD(wParam) < kFirstItem + m_items.size()) {
             TellTicked();
+        }
         return TRUE;
     }
     return FALSE;

@@ -7,6 +7,8 @@
 
 #include "windows.h"
 
+#include <algorithm>
+
 ShareDialog::ShareDialog(
     const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode)
     : m_rules(rules)
@@ -95,6 +97,9 @@ void ShareDialog::Offer(int mode, bool withBlocked)
 
 bool ShareDialog::Commit(const std::vector<const ShareCandidate*>& chosen)
 {
+    const auto hasClosed = [](const ShareCandidate* each) { return each->window && !IsWindow(each->window); };
+    if (std::ranges::any_of(chosen, hasClosed))
+        return false;
     ShareSelection selection;
     selection.mode = m_mode;
     for (const ShareCandidate* const each : chosen) {

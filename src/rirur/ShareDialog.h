@@ -42,7 +42,7 @@ protected:
     const char16_t* NameOf(int mode) const;
     // Lists what there is now. Blocked candidates are left out, unless the form can show that they are.
     void Offer(int mode, bool withBlocked);
-    // False: the user was asked for an area, and drew none.
+    // False: a chosen window has closed, or the user was asked for an area, and drew none.
     bool Commit(const std::vector<const ShareCandidate*>& chosen);
 
     const ShareRules& m_rules;
