@@ -188,6 +188,11 @@ bool TakesFiles(HWND topLevel)
     return TargetOf(topLevel);
 }
 
+bool TakesFilesNow(HWND topLevel)
+{
+    return TakesFiles(topLevel) && !(GetWindowLongPtrW(topLevel, GWL_STYLE) & WS_DISABLED);
+}
+
 void EnterDrag(HWND topLevel, POINT point, DraggedFiles files)
 {
     Enter({ DragNews::Over, topLevel, point, std::move(files) });

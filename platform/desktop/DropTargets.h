@@ -14,6 +14,7 @@
 using DraggedFiles = std::shared_ptr<const std::vector<std::u16string>>; // full paths
 
 bool TakesFiles(HWND topLevel);
+bool TakesFilesNow(HWND topLevel); // not while it waits for a dialog
 
 void EnterDrag(HWND topLevel, POINT point, DraggedFiles files); // there, or on its way over it
 void EnterDragLeft(HWND topLevel);

@@ -201,6 +201,18 @@ TEST_F(DropTest, FilesComeAsCopies)
     EXPECT_EQ(dragger.told, "XdndStatus 1 XdndFinished 1 ");
 }
 
+TEST_F(DropTest, AWindowThatWaitsForItsDialogRefusesThem)
+{
+    Dragger dragger;
+    const Window target = Target(dragger);
+    EnableWindow(m_window, FALSE);
+    dragger.Say(target, "XdndEnter", kVersion, long(dragger.Name("text/uri-list")));
+    dragger.Say(target, "XdndPosition", 0, At(150, 160), 7);
+    dragger.Say(target, "XdndDrop", 0, 8);
+    EXPECT_TRUE(PumpUntil(dragger, [&] { return dragger.told == "XdndStatus 0 XdndFinished 0 "; })) << dragger.told;
+    EXPECT_EQ(m_target.notes, "");
+}
+
 TEST_F(DropTest, OtherThingsAreRefusedAndLostOnesForgotten)
 {
     Dragger reader;

@@ -64,7 +64,7 @@ void X11Drops::Begin(const XClientMessageEvent& event, HWND handle)
     const bool hasMoreTypes = event.data.l[1] & 1;
     const std::vector<long> types = hasMoreTypes ? m_connection.GetNumbers(m_drag.source, m_atoms.XdndTypeList)
                                                  : std::vector<long>(event.data.l + 2, event.data.l + 5);
-    m_drag.hasFiles = std::ranges::find(types, long(m_atoms.list)) != types.end();
+    m_drag.hasFiles = TakesFilesNow(handle) && std::ranges::find(types, long(m_atoms.list)) != types.end();
 }
 
 void X11Drops::Move(const XClientMessageEvent& event)

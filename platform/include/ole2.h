@@ -93,8 +93,8 @@ protected:
 
 constexpr IID IID_IDropTarget { 0x00000122, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
 
-// The object hears of files over a top-level window, on the thread that registers it (one for
-// all windows), while that runs messages. The data are of CF_HDROP. The other program is told
-// at once that they are copied, whatever the object answers.
+// The object hears of files over a top-level window, on the thread that registers it (one for all windows), while that
+// runs messages. The data are of CF_HDROP. The other program is told at once that they are copied, whatever the object
+// answers, or that they are refused, while the window waits for a dialog.
 HRESULT WINAPI RegisterDragDrop(HWND window, IDropTarget* target);
 HRESULT WINAPI RevokeDragDrop(HWND window);
