@@ -73,6 +73,13 @@ std::string HomeFolder()
     return folder == "/" ? "" : folder;
 }
 
+std::u16string TypedPath(std::u16string typed)
+{
+    if (typed == u"~" || typed.starts_with(u"~/"))
+        typed.replace(0, 1, ToUtf16(HomeFolder()));
+    return typed;
+}
+
 std::string DataFolder()
 {
     return Ensured(FolderFromEnvironment("XDG_DATA_HOME", "/.local/share"));

@@ -13,6 +13,8 @@ std::string TempFolder();
 std::string ConfigFolder();        // of all programs
 std::string SharedObjectsFolder(); // named mutexes and mappings of the user's processes
 std::string HomeFolder();
+// A path as the user typed it: "~/Notes" lies in the home folder.
+std::u16string TypedPath(std::u16string typed);
 std::string SystemFolder(); // only the administrator writes there
 
 // Also by way of a link. The folder's path ends with "/".

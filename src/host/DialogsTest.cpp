@@ -8,6 +8,7 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/TypeLibrary.h"
+#include "platform/kernel/Folders.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
@@ -71,7 +72,7 @@ TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
     Start(HostApp::Arguments { "program" });
     const HMENU bar = GetMenu(m_app->MainWindow());
     ASSERT_TRUE(bar);
-    TypeLine(red);
+    TypeLine("~/" + std::filesystem::path(red).lexically_relative(HomeFolder() + "/").string());
     Command(kIdOpen);
     Pump(100);
     EXPECT_EQ(Corner(), 0xff0000u);

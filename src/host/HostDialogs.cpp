@@ -2,6 +2,7 @@
 
 #include "host/ResourceIds.h"
 #include "memory/ZyrelFileString.h"
+#include "platform/kernel/Folders.h"
 #include "runtime/PlatformThread.h"
 #include "runtime/PlayerTrace.h"
 #include "runtime/WideText.h"
@@ -197,5 +198,10 @@ static INT_PTR CALLBACK OpenProcedure(HWND dialog, UINT message, WPARAM wParam, 
 
 bool AskForLocation(HWND owner, CharString& location)
 {
-    return RunDialog(kOpenDialog, owner, OpenProcedure, &location) == IDOK && !location.IsEmpty();
+    if (RunDialog(kOpenDialog, owner, OpenProcedure, &location) != IDOK || location.IsEmpty())
+        return false;
+    ZyrelFileString typed(location.Text());
+    typed.SetUTF16(TypedPath(typed.GetUTF16()).c_str());
+    location = typed.GetUTF8();
+    return true;
 }
