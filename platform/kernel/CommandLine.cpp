@@ -74,7 +74,7 @@ std::u16string OwnCommandLine()
     const std::string arguments = ReadSmallFile("/proc/self/cmdline").value_or("");
     for (size_t start = arguments.find('\0') + 1; start > 0 && start < arguments.size();) {
         const size_t end = std::min(arguments.find('\0', start), arguments.size());
-        (line += u' ') += QuoteArgument(ToUtf16(std::string_view(arguments).substr(start, end - start)));
+        (line += u' ') += QuoteArgument(FromNativeText(std::string_view(arguments).substr(start, end - start)));
         start = end + 1;
     }
     return line;

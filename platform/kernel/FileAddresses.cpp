@@ -55,7 +55,7 @@ std::u16string PathOfFileAddress(std::string_view address)
     const std::string path = WithoutPercents(address);
     // A backslash separates in the program's form: such a name would lead to another file.
     const bool isNamed = path.starts_with('/') && path.find('\\') == path.npos && path.find('\0') == path.npos;
-    return isNamed && IsUtf8(path) ? FromNativePath(path) : std::u16string();
+    return isNamed ? FromNativePath(path) : std::u16string();
 }
 
 std::vector<std::u16string> PathsOfAddressList(std::string_view list)

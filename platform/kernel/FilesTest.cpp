@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -96,10 +97,35 @@ TEST_F(Files, AddressesLeadToFilesOfThisMachineOnly)
         { "file:///home/a%20b/%C3%A9.txt\r\nfile://localhost/c\r\n", { u"\\home\\a b\\é.txt", u"\\c" } },
         { "# a comment\nFILE:/a%\n\nhttp://host/b\nfile:b", { u"\\a%" } },
         { "file://elsewhere.test/a\rfile://localhost", {} },
-        { "file:///a%5C..%5C..%5Cb\nfile:///a%00b\nfile:///%ff", {} },
+        { "file:///a%5C..%5C..%5Cb\nfile:///a%00b", {} },
     };
     for (const auto& c : cases)
         EXPECT_EQ(PathsOfAddressList(c.list), c.paths) << c.list;
+}
+
+TEST_F(Files, NamesThatAreNoUtf8LeadBackToTheirFiles)
+{
+    // From an old archive, the same in UTF-8, and one with the character that the first has here
+    const std::set<std::string> names = { "caf\xe9", "caf\xc3\xa9", "caf\xee\xbb\xa9" };
+    for (const std::string& name : names)
+        Make(name, name);
+    std::set<std::string> read;
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(u"caf*", &found);
+    do {
+        const HANDLE file = Open(found.cFileName, GENERIC_READ, OPEN_EXISTING);
+        char text[10] = {};
+        DWORD size = 0;
+        EXPECT_TRUE(ReadFile(file, text, sizeof text, &size, nullptr));
+        CloseHandle(file);
+        read.emplace(text, size);
+    } while (FindNextFileW(search, &found));
+    FindClose(search);
+    EXPECT_EQ(read, names);
+
+    EXPECT_NE(GetFileAttributesW(u"caf\u00e9"), INVALID_FILE_ATTRIBUTES);
+    EXPECT_EQ(GetFileAttributesW(u"caf\ueec3\ueea9"), INVALID_FILE_ATTRIBUTES) << "a second name for it";
+    EXPECT_EQ(PathOfFileAddress("file:///caf%E9"), u"\\caf\ueee9");
 }
 
 TEST_F(Files, OpeningFailsForTheRightReason)
@@ -213,7 +239,7 @@ TEST_F(Files, MovingAndCopyingKeepWhatIsThere)
 
 TEST_F(Files, SearchesMatchPatterns)
 {
-    for (const char* name : { "b.txt", "a.txt", "A.TXT", "back\\slash", "plain", "\xff" })
+    for (const char* name : { "b.txt", "a.txt", "A.TXT", "back\\slash", "plain" })
         Make(name);
     fs::create_directory(Here("folder"));
     const struct {

@@ -76,7 +76,7 @@ std::string HomeFolder()
 std::u16string TypedPath(std::u16string typed)
 {
     if (typed == u"~" || typed.starts_with(u"~/"))
-        typed.replace(0, 1, ToUtf16(HomeFolder()));
+        typed.replace(0, 1, FromNativePath(HomeFolder()));
     return typed;
 }
 

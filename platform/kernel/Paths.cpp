@@ -22,6 +22,14 @@ bool IsAsciiLetter(char16_t unit)
     return (unit | 32) >= u'a' && (unit | 32) <= u'z';
 }
 
+// The characters that stand for the bytes 0x80 to 0xff.
+constexpr char16_t kFirstByte = 0xee80, kLastByte = 0xeeff;
+
+bool IsByte(char32_t character)
+{
+    return character >= kFirstByte && character <= kLastByte;
+}
+
 // What the beginning of a path says; the rest is names between separators.
 struct PathStart {
     enum Kind { Relative, Absolute, Network } kind;
@@ -78,6 +86,19 @@ PathNames ResolveNames(std::u16string_view path)
     return resolved;
 }
 
+// Empty where such bytes are UTF-8 together: that file has its own name, by which checks know it.
+std::string NativeName(std::u16string_view name)
+{
+    std::string bytes;
+    for (std::u16string_view rest = name; !rest.empty();) {
+        const size_t length = std::ranges::find_if(rest, IsByte) - rest.begin();
+        bytes += ToUtf8(rest.substr(0, length));
+        for (rest.remove_prefix(length); !rest.empty() && IsByte(rest[0]); rest.remove_prefix(1))
+            bytes += char(rest[0]);
+    }
+    return std::ranges::none_of(name, IsByte) || FromNativeText(bytes) == name ? bytes : std::string();
+}
+
 // The current folder, or the one so many levels above it. Empty for the root.
 std::string CurrentFolder(size_t levelsUp)
 {
@@ -89,6 +110,23 @@ std::string CurrentFolder(size_t levelsUp)
 }
 
 } // namespace
+
+std::u16string FromNativeText(std::string_view text)
+{
+    std::u16string out;
+    while (!text.empty()) {
+        char32_t character;
+        size_t length = DecodeUtf8(text, character);
+        if (length == 0 || IsByte(character)) { // else two names would read the same
+            length = 1;
+            out += char16_t(kFirstByte | uint8_t(text[0]));
+        } else {
+            out += ToUtf16(text.substr(0, length));
+        }
+        text.remove_prefix(length);
+    }
+    return out;
+}
 
 std::u16string FullPath(std::u16string_view path)
 {
@@ -119,8 +157,14 @@ std::string NativePath(std::u16string_view path)
     }
     const PathNames resolved = ResolveNames(start.rest);
     std::string native = start.kind == PathStart::Relative ? CurrentFolder(resolved.levelsUp) : "";
-    for (const std::u16string_view name : resolved.names)
-        (native += '/') += ToUtf8(name);
+    for (const std::u16string_view name : resolved.names) {
+        const std::string bytes = NativeName(name);
+        if (bytes.empty()) {
+            SetLastError(ERROR_PATH_NOT_FOUND);
+            return {};
+        }
+        (native += '/') += bytes;
+    }
     if (native.empty() || resolved.endsWithSeparator)
         native += '/';
     return native;
@@ -133,7 +177,7 @@ std::string NativePath(LPCWSTR path)
 
 std::u16string FromNativePath(std::string_view path)
 {
-    std::u16string text = ToUtf16(path);
+    std::u16string text = FromNativeText(path);
     std::replace(text.begin(), text.end(), u'/', u'\\');
     return text;
 }

@@ -13,11 +13,15 @@
 std::u16string FullPath(std::u16string_view path);
 
 // The same as the system wants it. Empty, with the last error set, for a path
-// that names nothing here: an empty one or one on a server.
+// that names nothing here: an empty one, one on a server, or a second name for a file.
 std::string NativePath(std::u16string_view path);
 std::string NativePath(LPCWSTR path);
 
+// Names from old archives may have bytes that are no UTF-8. Each is a character here that fonts don't have, and
+// NativePath() makes it the same byte again.
 std::u16string FromNativePath(std::string_view path);
+// The same for what may be a path or something else, such as an argument: slashes stay.
+std::u16string FromNativeText(std::string_view text);
 
 // For the error numbers of calls on a path: a missing file and a missing folder differ.
 DWORD PathError(int error, const std::string& nativePath);

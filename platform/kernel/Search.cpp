@@ -40,7 +40,7 @@ public:
             found.ftLastWriteTime = facts.written;
             found.nFileSizeHigh = DWORD(facts.size >> 32);
             found.nFileSizeLow = DWORD(facts.size);
-            CopyOut(ToUtf16(name), found.cFileName, MAX_PATH);
+            CopyOut(FromNativePath(name), found.cFileName, MAX_PATH);
             return true;
         }
         return false;
@@ -52,12 +52,6 @@ private:
     size_t m_next = 0;
 };
 
-// A name with a backslash, or one that is no text, could not be opened by it.
-bool CanBeNamed(std::string_view name)
-{
-    return name.find('\\') == name.npos && IsUtf8(name);
-}
-
 std::vector<std::string> FindNames(int folder, std::u16string_view pattern)
 {
     std::vector<std::string> names;
@@ -65,8 +59,10 @@ std::vector<std::string> FindNames(int folder, std::u16string_view pattern)
     if (!directory)
         return names;
     while (const dirent* entry = readdir(directory)) {
-        if (CanBeNamed(entry->d_name) && MatchesWildcards(ToUtf16(entry->d_name), pattern))
-            names.emplace_back(entry->d_name);
+        const std::string_view name = entry->d_name;
+        // One with a backslash could not be opened by it.
+        if (name.find('\\') == name.npos && MatchesWildcards(FromNativePath(name), pattern))
+            names.emplace_back(name);
     }
     closedir(directory);
     std::sort(names.begin(), names.end());
@@ -95,7 +91,7 @@ HANDLE WINAPI FindFirstFileW(LPCWSTR pattern, LPWIN32_FIND_DATAW found)
     if (HasWildcards(namePattern))
         names = FindNames(folder, namePattern);
     else
-        names.push_back(ToUtf8(namePattern));
+        names.emplace_back(FileName(NativePath(full)));
     SearchObject* search = new SearchObject(folder, std::move(names));
     if (!search->Next(*found)) {
         search->Release();

@@ -1,6 +1,7 @@
 #include "PrintKit.h"
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/kernel/Paths.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
 #include "platform/print/PrintService.h"
@@ -91,8 +92,7 @@ bool ChooseFile(HWND owner, PrintTarget& target)
     parameters.Flags = OFN_EXPLORER | OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST;
     if (!GetSaveFileNameW(&parameters))
         return false;
-    target.file = ToUtf8(path);
-    std::ranges::replace(target.file, '\\', '/');
+    target.file = NativePath(path);
     return true;
 }
 
