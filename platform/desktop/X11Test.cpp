@@ -1031,6 +1031,17 @@ TEST_F(WindowManagerTest, MenusHaveTheKeysBesideOtherPrograms)
         RunTool({ "key", "Down", "Return" });
     });
     EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 200, 200, 0, window, nullptr), 9);
+    // The other program hears the end of the key that closes the menu, and the next one closes by it, too.
+    const DWORD start = GetTickCount();
+    for (int i = 0; i < 2; i++) {
+        SetTimer(window, 2, 20, [](HWND owner, UINT, UINT_PTR timer, DWORD) {
+            if (s_other->IsKeyboardHeld() && KillTimer(owner, timer))
+                RunTool({ "keydown", "Escape" });
+        });
+        EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 200, 200, 0, window, nullptr), 0);
+        RunTool({ "sleep", "0.2", "keyup", "Escape" });
+    }
+    EXPECT_LT(GetTickCount() - start, 30000u);
     KillTimer(window, 1);
     DestroyMenu(menu);
     EXPECT_TRUE(PumpUntil([&] { return !other.IsKeyboardHeld(); }));
