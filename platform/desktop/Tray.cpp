@@ -130,13 +130,15 @@ void PlaceBalloon(HWND balloon, const TrayBalloonState& state)
     ShowWindow(balloon, SW_SHOWNA);
 }
 
+// On black, which the display cuts out: around the icon its tray is seen.
 void PaintIconWindow(HWND window)
 {
     PAINTSTRUCT paint;
-    const HDC dc = BeginControl(window, paint, WM_CTLCOLORSTATIC);
+    const HDC dc = BeginPaint(window, &paint);
     const TrayIconState* state = StateOf<TrayIconState>(window);
     RECT area;
     GetClientRect(window, &area);
+    FillRect(dc, &area, static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)));
     const int size = std::min(area.right, area.bottom);
     const int left = (area.right - size) / 2;
     const int top = (area.bottom - size) / 2;

@@ -1081,6 +1081,10 @@ TEST_F(WindowManagerTest, IconsGoIntoTheTray)
     const pid_t tray = Spawn({ "trayer", "--edge", "top", "--align", "left", "--widthtype", "request" });
     EXPECT_TRUE(PumpUntil([&] { return RectOf(icon).top < 100 && RectOf(icon).left < 200; }));
     EXPECT_TRUE(clickOn());
+    const RECT docked = RectOf(icon);
+    EXPECT_TRUE(PumpUntil([&] {
+        return ScreenPixel(docked.left, docked.top) == ScreenPixel(docked.left - 1, docked.top);
+    })) << "the tray is seen around it";
     kill(tray, SIGTERM);
     waitpid(tray, nullptr, 0);
     EXPECT_TRUE(Shell_NotifyIconW(NIM_DELETE, &data));

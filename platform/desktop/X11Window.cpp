@@ -446,6 +446,8 @@ void X11Window::Put(const RECT& rect)
 {
     const unsigned width = unsigned(rect.right - rect.left);
     const unsigned height = unsigned(rect.bottom - rect.top);
+    if (m_shown.isTrayIcon)
+        CutOut();
     if (IsLayered()) {
         PutConverted(rect);
     } else if (m_isShared) {
@@ -476,6 +478,20 @@ void X11Window::PutConverted(const RECT& rect)
     XPutImage(m_connection.x, m_id, m_gc, image, 0, 0, rect.left, rect.top, unsigned(width), unsigned(height));
     image->data = nullptr;
     XDestroyImage(image);
+}
+
+// By a shape, which all trays know. GNOME Shell crashes when its tray gets a window with an alpha.
+void X11Window::CutOut()
+{
+    std::vector<XRectangle> seen;
+    for (int y = 0; y < std::min(Height(m_shown.rect), m_store->Height()); y++) {
+        for (int x = 0; x < std::min(Width(m_shown.rect), m_store->Width()); x++) {
+            if (m_store->Row(y)[x] & 0xffffff)
+                seen.push_back({ short(x), short(y), 1, 1 });
+        }
+    }
+    XShapeCombineRectangles(
+        m_connection.x, m_id, ShapeBounding, 0, 0, seen.data(), int(seen.size()), ShapeSet, YXSorted);
 }
 
 void X11Window::DrawCaret(const RECT& rect)

@@ -78,6 +78,7 @@ private:
     void FreeImage();
     void Put(const RECT& rect);
     void PutConverted(const RECT& rect);
+    void CutOut();
     void DrawCaret(const RECT& rect);
     bool IsLayered() const;
 
