@@ -346,8 +346,7 @@ bool HasDoubleByteCodePage()
 bool CanBreakWide(char16_t prev, char16_t next)
 {
     constexpr char16_t kJoiner = 0x200d;
-    const char16_t both[] = { prev, next };
-    if (prev == kJoiner || tle_is_in_cluster(1, 2, [&](int at) { return both[at]; }))
+    if (prev == kJoiner || tle_is_in_cluster(1, 2, [&](int at) { return at == 0 ? prev : next; }))
         return false;
     if (IsSpaced(prev) && IsSpaced(next))
         return IsSpaceOrHyphen(prev) || IsSpaceOrHyphen(next);
