@@ -260,25 +260,25 @@ std::span<const tle_lookup_entry> tle_layout_cache::LookupsOf(tle_status* status
         m_entries.Clear();
     }
     tle_status failure = 0;
-    tle_status full = 0; // on its own: a fault of the font would hide it
-    tle_lookup_list found(allocator, &full);
+    m_full = 0;
+    tle_lookup_list found(allocator, &m_full);
     tle_ot_create_lookup_list(*this, &failure, request, found);
     if (tle_kind_of(failure) == kTleNoMemory)
-        tle_set_error(&full, failure);
+        tle_set_error(&m_full, failure);
     const Plan plan = { hash, request.substitutes, request.verticalFallback, request.inStages, request.scriptTag,
         request.languageTag, m_features.Count(), int(request.features.size()), m_entries.Count(), found.Count() };
-    m_plans.Init(allocator, &full);
-    m_features.Init(allocator, &full);
-    m_entries.Init(allocator, &full);
+    m_plans.Init(allocator, &m_full);
+    m_features.Init(allocator, &m_full);
+    m_entries.Init(allocator, &m_full);
     uint32_t* const features = m_features.Insert(m_features.Count(), plan.featureCount);
     if (features)
         std::ranges::copy(request.features, features);
     for (const tle_lookup_entry& entry : found)
         m_entries.Push(entry);
-    if (!full)
+    if (!m_full)
         m_plans.Push(plan);
-    tle_set_error(status, full ? full : failure);
-    return full ? std::span<const tle_lookup_entry>() : EntriesOf(plan);
+    tle_set_error(status, m_full ? m_full : failure);
+    return m_full ? std::span<const tle_lookup_entry>() : EntriesOf(plan);
 }
 
 // ---- What is known of lookups

@@ -173,6 +173,7 @@ private:
     int ReadClasses(tle_status* status, uint32_t glyph);
     std::span<const tle_lookup_entry> EntriesOf(const Plan& plan) const;
 
+    tle_status m_full; // failure of the arrays below, on its own: a fault of the font would hide it
     tle_array<Plan> m_plans;
     tle_array<uint32_t> m_features;
     tle_array<tle_lookup_entry> m_entries;
