@@ -4,6 +4,7 @@
 #include <alsa/asoundlib.h>
 #include <cstdint>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -29,12 +30,12 @@ public:
         if (const char* home = getenv("HOME"))
             m_before = home;
         setenv("HOME", m_folder.c_str(), 1);
-        snd_config_update_free_global(); // it can't tell files of the same second apart
+        ForgetDevices();
     }
     ~SoundHome()
     {
         setenv("HOME", m_before.c_str(), 1);
-        snd_config_update_free_global();
+        ForgetDevices();
         std::filesystem::remove_all(m_folder);
     }
     SoundHome(const SoundHome&) = delete;
@@ -60,6 +61,13 @@ public:
     }
 
 private:
+    static void ForgetDevices()
+    {
+        // Once a desktop's sound library is unloaded, nobody knows what it still holds, and that would be a leak.
+        dlopen("libpipewire-0.3.so.0", RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+        snd_config_update_free_global(); // it can't tell files of the same second apart
+    }
+
     std::string m_folder;
     std::string m_before;
 };
