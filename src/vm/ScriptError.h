@@ -290,6 +290,7 @@ enum class ScriptError : int {
     ContentIsAttachment = 2190,
     WrongUnicodeText = 2192,
     LoaderIsNoContentParent = 2194,
+    ContentParentFailed = 2195,
     LoadParameterIsNoString = 2196,
     NoSelfUpgrade = 2201,
     SignatureNotVerified = 2500,
