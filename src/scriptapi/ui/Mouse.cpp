@@ -107,6 +107,8 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
 {
     constexpr int kSize = 32;
     toplevel()->checkNullArgument(name, "name");
+    if (!pictures)
+        return;
     const uint32_t count = pictures->getLength();
     if (count == 0)
         toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "cursorData");
