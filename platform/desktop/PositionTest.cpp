@@ -47,10 +47,6 @@ TEST_F(PositionTest, MinimisedMaximisedAndBack)
     GetWindowPlacement(window, &placement);
     EXPECT_EQ(placement.showCmd, UINT(SW_SHOWMAXIMIZED));
     EXPECT_EQ(TextOf(placement.rcNormalPosition), "100 50 420 290");
-    placement.rcNormalPosition = { 10, 40, 210, 240 };
-    placement.showCmd = SW_RESTORE;
-    SetWindowPlacement(window, &placement);
-    EXPECT_EQ(TextOf(RectOf(window)), "10 40 210 240");
 }
 
 TEST_F(PositionTest, OnlyChangesAreTold)

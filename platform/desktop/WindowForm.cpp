@@ -141,21 +141,3 @@ BOOL WINAPI GetWindowPlacement(HWND window, WINDOWPLACEMENT* placement)
     placement->rcNormalPosition = found->IsTopLevel() ? found->normalRect : found->rect;
     return TRUE;
 }
-
-BOOL WINAPI SetWindowPlacement(HWND window, const WINDOWPLACEMENT* placement)
-{
-    const RECT& rect = placement->rcNormalPosition;
-    bool isNormal;
-    {
-        DesktopAccess desktop;
-        DesktopWindow* found = desktop->Find(window);
-        if (!found)
-            return FALSE;
-        isNormal = !(found->style & (WS_MINIMIZE | WS_MAXIMIZE));
-        found->normalRect = rect;
-    }
-    if (isNormal)
-        MoveWindow(window, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, TRUE);
-    ShowWindow(window, int(placement->showCmd));
-    return TRUE;
-}

@@ -419,7 +419,6 @@ BOOL WINAPI GetWindowRect(HWND window, LPRECT rect);
 BOOL WINAPI GetClientRect(HWND window, LPRECT rect);
 BOOL WINAPI GetWindowInfo(HWND window, PWINDOWINFO information);
 BOOL WINAPI GetWindowPlacement(HWND window, WINDOWPLACEMENT* placement);
-BOOL WINAPI SetWindowPlacement(HWND window, const WINDOWPLACEMENT* placement);
 BOOL WINAPI IsWindow(HWND window);
 BOOL WINAPI IsWindowVisible(HWND window);
 BOOL WINAPI IsIconic(HWND window);
