@@ -26,12 +26,6 @@ static uint16_t DefaultPort(const CharString& scheme)
     return scheme.Equals("ftp") ? 21 : 80;
 }
 
-static int HexDigit(char c)
-{
-    const char lower = ToLowerAscii(c);
-    return c >= '0' && c <= '9' ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
 // The byte that text starts with, "%2e" being ".", and how many characters spell it.
 static uint8_t DecodeByte(const char* text, int& used)
 {

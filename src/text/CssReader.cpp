@@ -24,14 +24,6 @@ void Skip(const char*& text)
     }
 }
 
-int HexDigit(char c)
-{
-    return c >= '0' && c <= '9' ? c - '0'
-        : c >= 'a' && c <= 'f'  ? c - 'a' + 10
-        : c >= 'A' && c <= 'F'  ? c - 'A' + 10
-                                : -1;
-}
-
 } // namespace
 
 int CssReader::Keep(const char* text, int length)

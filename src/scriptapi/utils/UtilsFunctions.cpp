@@ -1,5 +1,6 @@
 #include "scriptapi/utils/UtilsFunctions.h"
 
+#include "memory/CStrings.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/RequestTexts.h"
@@ -53,11 +54,6 @@ String* UtilsFunctions::escapeMultiByte(VMObject* global, String* value)
     text.AppendEscaped(
         value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, UsesCodePage(global));
     return global->core()->internStringUTF8(text.Text(), text.Length());
-}
-
-static int HexDigit(char c)
-{
-    return c >= '0' && c <= '9' ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
 }
 
 String* UtilsFunctions::unescapeMultiByte(VMObject* global, String* value)
