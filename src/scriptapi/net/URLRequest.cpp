@@ -104,7 +104,6 @@ RequestContent URLRequestObject::content()
     toplevel()->checkNullArgument(m_url.get(), "url");
     RequestContent content;
     content.url = m_url;
-    content.headers = headerBlock();
     content.usesCodePage = UsesCodePage(*player(), toplevel()->getCurrentSecurityContext());
     content.isPost = m_method->equalsLatin1("POST") || m_method->equalsLatin1("post");
     const Atom data = m_data;
