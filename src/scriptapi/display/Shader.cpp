@@ -208,6 +208,8 @@ template <class T, class Visit> void ShaderDataObject::forEach(const Visit& visi
 void ShaderDataObject::check(Use use)
 {
     constexpr int kLargest = 8192;
+    if (!m_code)
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     const int ownInputs = use == Use::filter ? 1 : use == Use::blend ? 2 : 0;
     const bool needsAlpha = ownInputs > 0;
     const int channels = InfoOf(m_code->ops[0].a).count;
