@@ -132,6 +132,7 @@ void WinPlayer::RunFrameNow()
 // Every input handler ends here.
 void WinPlayer::FinishInput()
 {
+    frames.RenderAfterEvent();
     const bool isLate
         = m_frameTimerDeferred && m_frameWaitsSince > 0 && frames.Now() - m_frameWaitsSince >= frames.frameInterval;
     if (m_frameAfterInput || isLate)
