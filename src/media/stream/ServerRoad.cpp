@@ -223,13 +223,15 @@ bool ServerRoad::Pause(bool wanted)
     }
     if (m_mode != Mode::playing)
         return false;
+    if (wanted == m_playback->IsPaused())
+        return true;
     if (m_isRecorded && m_stream.bufferMs) {
         PauseBuffered(wanted);
         return true;
     }
     m_isChosenInPause = false;
     // What a live stream says meanwhile is lost.
-    if (wanted != m_playback->IsPaused() && !wanted && !m_isRecorded)
+    if (!wanted && !m_isRecorded)
         m_playback->Restart();
     m_playback->SetPaused(wanted);
     return false;
@@ -240,8 +242,6 @@ bool ServerRoad::Pause(bool wanted)
 void ServerRoad::PauseBuffered(bool wanted)
 {
     constexpr uint32_t kEnoughMs = 600000;
-    if (wanted == m_playback->IsPaused())
-        return;
     m_playback->SetPaused(wanted);
     m_playback->QueueStatus(wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify");
     if (wanted) {
