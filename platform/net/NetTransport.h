@@ -48,7 +48,6 @@ private:
 
     bool Fail(Error error);
     bool WaitFor(short events, const std::atomic<int>& ms);
-    bool ConnectTo(const struct addrinfo& address, int timeoutMs);
     bool Shake();
     bool SendRaw(const char* bytes, size_t length);
     // Without waiting, -1 may also mean that nothing is there.

@@ -39,7 +39,6 @@ public:
     uint16_t port = 0;
     uint32_t timeoutMs = 0;
     std::vector<PlatformSocketAddress> addresses; // none yet: the host's
-    size_t nextAddress = 0;
     SocketDialer dialer;
     HWND window = nullptr; // is told when it has ended
     uint32_t id = 0;

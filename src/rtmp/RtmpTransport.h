@@ -48,7 +48,6 @@ public:
     {
     }
 
-    // Tries the host's addresses in their order, each for that long.
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
     bool Write(const void* bytes, uint32_t count) override;
