@@ -21,8 +21,6 @@ MixerChannel::MixerChannel(CorePlayer* player, SecurityContext* context)
     , m_root(player->collector, &links, sizeof links)
 {
     links.context = context;
-    if (!context)
-        TraceAssert();
 }
 
 MixerChannel::~MixerChannel() = default;
