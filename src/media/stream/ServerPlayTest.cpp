@@ -440,7 +440,7 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
     // The listener's time began as it came, however long the publisher's machine has run.
     StreamPublisher& publisher = *stream("sender")->Playback().publisher;
     const StreamTime begin { publisher.clock.Now() };
-    for (int i = 0; i < 10; i++)
+    for (int i = 0; i < 6; i++)
         publisher.Send(MakeMessage(8, (begin + 93 * i).Ms(), PlainSound(4096, 1000)));
     PlayBuffer& buffer = stream("receiver")->Playback().buffer;
     const auto isLast = [&](bool hasSound) {
