@@ -245,7 +245,6 @@ bool PlayerInput::PressKeyOnButtons(int keyCode)
         if (!isTaken)
             continue;
         m_player.machine.DoActions(false);
-        m_player.frames.RenderAfterEvent();
         return true;
     }
     return false;
@@ -267,9 +266,7 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
             continue;
         handled |= (!isKey || MayHearKeys(clip->GetScriptContext())) && clip->HandleClipEvent(flag);
     }
-    if (run && handled) {
+    if (run && handled)
         m_player.machine.DoActions(false);
-        m_player.frames.RenderAfterEvent();
-    }
     return handled;
 }
