@@ -46,6 +46,7 @@ public:
     void writePrologue(FrameState* state, MethodVerifier* verifier) override;
     void writeBlockStart(FrameState* state) override;
     void writeOpStart(FrameState* state, uint8_t opcode) override;
+    void writeOpWithOperand(FrameState* state, uint8_t opcode, uint32_t operand, Traits* type) override;
     void writeEpilogue(FrameState* state) override;
 
     InterpreterCode* code() const { return m_code; } // once the verifier is through
