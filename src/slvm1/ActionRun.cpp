@@ -211,10 +211,6 @@ void ActionRun::ConstantPool()
         return;
     }
     ActionConstantPool* pool = ActionConstantPool::Read(&m_player, m_entry->code, m_operand, m_next);
-    if (!pool) {
-        ReportCorrupt();
-        return;
-    }
     m_frame->constantPool = pool;
     if (movie)
         KeepConstantPool(movie, m_operand, pool);
