@@ -355,7 +355,7 @@ void ScriptPlayer::Sniff()
     if (isMovie && m_isAttachment) {
         if (owner)
             owner->OnContentRefused(url.Text());
-        Fail(0, kToldAlready);
+        Fail(kLoadFailed, kToldAlready);
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
         owner->OnSecurityError(ScriptError::CodeImportRefused);
         Fail(0, kToldAlready);
