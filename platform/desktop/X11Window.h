@@ -80,7 +80,7 @@ private:
     void PutConverted(const RECT& rect);
     void CutOut();
     void DrawCaret(const RECT& rect);
-    bool IsLayered() const;
+    bool NeedsAlpha() const;
 
     X11Connection& m_connection;
     ShownWindow m_shown;
