@@ -80,7 +80,6 @@ bool RtmpLink::ReadStep(Wait wait)
         return WatchSilence();
 
     m_lastByteTime = uint32_t(GetClockMs());
-    m_hasPinged = false;
     m_received += uint32_t(count);
     if (!m_reader.Take(buffer, size_t(count)))
         return false;
@@ -96,9 +95,6 @@ bool RtmpLink::WatchSilence()
     const uint32_t now = uint32_t(GetClockMs());
     if (now - m_lastByteTime < m_silenceMs)
         return true;
-    if (m_hasPinged)
-        return false;
-    m_hasPinged = true;
     m_lastByteTime = now;
     SerialStream ping;
     ping.WriteU16(ControlEvent::kPingRequest);
