@@ -30,11 +30,11 @@ private:
     struct Looks;
 
     void CutLetters(const Matrix2D& toDevice);
-    IntRect SeenLetters(const IntRect& box) const;
+    IntRect SeenLetters() const;
     IntRect PicturedArea() const;
     void AddPicture(const DrawTransform& transform);
     void PaintBox(const IntRect& box);
-    void PaintLines(const IntRect& box);
+    void PaintLines();
     void PaintLine(const Looks& looks, int line, int32_t y);
     void PaintRun(const Looks& looks, int line, int from, int to, int32_t y);
     void PaintClauses(int line, int32_t y);
