@@ -6,11 +6,11 @@
 // that needs more passes was made to take long; it keeps its stores.
 static constexpr uint32_t kMaxPasses = 16;
 
-DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler, uint32_t codeLength)
+DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler)
     : m_arena(arena)
     , m_areas(areas)
     , m_handler(handler)
-    , m_labels(arena, 256 + codeLength / 4)
+    , m_labels(arena)
     , m_live(arena, areas.count)
     , m_usage(arena->allocZeroed<Usage>(areas.count))
 {

@@ -18,8 +18,7 @@ public:
     };
 
     // handler: the label to which an error in any call may lead; null for none.
-    // codeLength: of the method, which tells how many labels there may be.
-    DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler, uint32_t codeLength);
+    DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler);
 
     void remove(IrInstruction* last, bool hasLoops);
     RegisterVariables chooseVariables(); // afterwards

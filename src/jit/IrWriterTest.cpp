@@ -345,7 +345,7 @@ TEST_F(IrWriters, LeaveOutOnlyStoresThatNobodyReads)
             label = next;
         }
         toLast->setOperand(2, label);
-        DeadStores stores(&arena, { values, kinds, 2 }, nullptr, uint32_t(length) * 4);
+        DeadStores stores(&arena, { values, kinds, 2 }, nullptr);
         stores.remove(last, true);
         EXPECT_EQ(read->op(), IrStore32) << length;
         EXPECT_TRUE(length > 10 || unread->op() != IrStore32) << length;

@@ -6,14 +6,12 @@
 #include <bit>
 #include <utility>
 
-static constexpr uint32_t kLabelBuckets = 4096; // a method may have a million labels
-
 X86Assembler::X86Assembler(CodeBlockAllocator* allocator, JitArena* arena, const Options& options)
     : m_arena(arena)
     , m_data(&allocator->data())
     , m_code(allocator)
     , m_options(options)
-    , m_labels(arena, kLabelBuckets)
+    , m_labels(arena)
     , m_constants(arena)
 {
 }

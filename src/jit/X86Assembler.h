@@ -207,7 +207,7 @@ private:
     uint32_t m_liveVariables = 0;  // that later code reads; a bit for each
 
     JitHashMap m_labels;
-    JitPairMap m_constants;
+    JitHashMap m_constants;
     Patch* m_patches = nullptr;
     KeptValue* m_kept = nullptr;
     Return* m_returns = nullptr;
