@@ -70,7 +70,7 @@ public:
     // To be set before the start.
     bool followRedirects = true;
     bool readsErrors = true;  // the body of a failure is of use
-    bool isOfProgram = false; // for the limits of URLWorkers
+    bool isOfProgram = false;
     bool keepsAnswer = false; // until ForgetAnswer
 
 private:
