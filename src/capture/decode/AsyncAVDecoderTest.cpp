@@ -64,31 +64,3 @@ TEST(AsyncAVDecoder, ShowsWhoeverSendsNext)
             PlatformSleep(1500); // it has gone by then, mostly
     }
 }
-
-// All of it may come at once, up to the next key frame and beyond: nothing of that is late.
-TEST(AsyncAVDecoder, ShowsAPublisherWhoBeginsAnewFromHisFirstPicture)
-{
-    TestPlayer player;
-    AsyncAVDecoder decoder(player.player);
-    DecodedFrame frame;
-    for (const uint32_t start : { 60000, 0 }) {
-        TestPictures pictures;
-        for (uint32_t i = 0; i < 20; i++) {
-            const bool isKey = i % 10 == 0;
-            Bytes picture = { uint8_t(isKey ? 0x17 : 0x27), 1, 0, 0, 0 }, header = { 0x17, 0, 0, 0, 0 };
-            Append(picture, pictures.Encode(60 + int(i), isKey));
-            Append(header, pictures.Config());
-            if (i == 0) {
-                EXPECT_TRUE(decoder.Push(MakeMessage(9, start, header)));
-            }
-            EXPECT_TRUE(decoder.Push(MakeMessage(9, start + i * 100, picture)));
-        }
-        const StreamTime first { start };
-        for (int i = 0; i < 2000 && frame.timestamp != first; i++) { // an old one may still come out
-            if (!decoder.GetFrame(first, true, frame))
-                PlatformSleep(2);
-        }
-        EXPECT_EQ(frame.timestamp.Ms(), start);
-        decoder.GetFrame(StreamTime(start + 5000), false, frame); // what is seen now, before the next one comes
-    }
-}
