@@ -152,9 +152,27 @@ bool IsRunningProgram(const struct stat& status)
     return stat("/proc/self/exe", &program) == 0 && program.st_dev == status.st_dev && program.st_ino == status.st_ino;
 }
 
+static bool HasName(int file)
+{
+    struct stat status;
+    return fstat(file, &status) == 0 && status.st_nlink > 0;
+}
+
+FileObject::FileObject(int descriptor)
+    : HandleObject(kKind)
+    , m_descriptor(descriptor)
+    , m_hasName(HasName(descriptor))
+{
+}
+
 FileObject::~FileObject()
 {
     close(m_descriptor);
+}
+
+bool FileObject::IsLost() const
+{
+    return m_hasName && !HasName(m_descriptor);
 }
 
 FILETIME ToFileTime(int64_t seconds, uint32_t nanoseconds)
@@ -233,7 +251,8 @@ BOOL WINAPI WriteFile(HANDLE file, LPCVOID buffer, DWORD size, LPDWORD sizeWritt
     const ObjectRef<FileObject> object = FindObject<FileObject>(file);
     DWORD done = 0;
     ssize_t count = 0;
-    while (object && done < size) {
+    const bool isLost = object && object->IsLost(); // nobody would ever find what is written
+    while (object && !isLost && done < size) {
         count = write(object->Descriptor(), static_cast<const char*>(buffer) + done, size - done);
         if (count <= 0)
             break;
@@ -243,7 +262,7 @@ BOOL WINAPI WriteFile(HANDLE file, LPCVOID buffer, DWORD size, LPDWORD sizeWritt
         *sizeWritten = done;
     if (!object)
         return FALSE;
-    return done < size ? Fail(FileError(errno)) : TRUE;
+    return done < size ? Fail(isLost ? ERROR_FILE_NOT_FOUND : FileError(errno)) : TRUE;
 }
 
 BOOL WINAPI SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, PLARGE_INTEGER position, DWORD origin)

@@ -11,17 +11,15 @@ class FileObject : public HandleObject {
 public:
     static constexpr ObjectKind kKind = ObjectKind::File;
 
-    explicit FileObject(int descriptor)
-        : HandleObject(kKind)
-        , m_descriptor(descriptor)
-    {
-    }
+    explicit FileObject(int descriptor);
     ~FileObject() override;
 
     int Descriptor() const { return m_descriptor; }
+    bool IsLost() const; // another program has deleted it meanwhile
 
 private:
     const int m_descriptor;
+    const bool m_hasName;
 };
 
 // What Windows calls tell of a file.

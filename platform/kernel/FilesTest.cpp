@@ -204,6 +204,14 @@ TEST_F(Files, ReadsWritesAndMovesThePosition)
     EXPECT_FALSE(fs::exists(Here("short-lived")));
     EXPECT_TRUE(WriteFile(file, "x", 1, &done, nullptr));
     CloseHandle(file);
+
+    file = Open(u"lost", GENERIC_WRITE, CREATE_ALWAYS);
+    fs::rename(Here("lost"), Here("renamed"));
+    EXPECT_TRUE(WriteFile(file, "x", 1, &done, nullptr));
+    fs::remove(Here("renamed"));
+    EXPECT_FALSE(WriteFile(file, "x", 1, &done, nullptr));
+    EXPECT_EQ(done, 0u);
+    CloseHandle(file);
 }
 
 TEST_F(Files, MovingAndCopyingKeepWhatIsThere)
