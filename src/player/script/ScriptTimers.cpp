@@ -98,14 +98,16 @@ double ScriptTimerTable::AddTimer(ScriptTimer* timer)
     return m_lastId;
 }
 
+ScriptTimer* ScriptTimerTable::Find(uint32_t id)
+{
+    uintptr_t found = 0;
+    return m_timers.Lookup(id, &found) ? reinterpret_cast<ScriptTimer*>(found) : nullptr;
+}
+
 void ScriptTimerTable::Clear(const ScriptValue& id, const ScriptThread* movie)
 {
-    const int number = m_player.values.ToInteger(id);
-    uintptr_t found = 0;
-    if (number < 1 || !m_timers.Lookup(uintptr_t(number), &found))
-        return;
-    ScriptTimer* const timer = reinterpret_cast<ScriptTimer*>(found);
-    if (timer->MayClear(id, movie))
+    ScriptTimer* const timer = Find(uint32_t(m_player.values.ToInteger(id)));
+    if (timer && timer->MayClear(id, movie))
         timer->isCancelled = true;
 }
 

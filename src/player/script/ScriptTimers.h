@@ -56,6 +56,7 @@ public:
     ~ScriptTimerTable() override;
 
     double AddTimer(ScriptTimer* timer);                          // its id, which no other timer of the player ever has
+    ScriptTimer* Find(uint32_t id);                               // null: none, or it has ended
     void Clear(const ScriptValue& id, const ScriptThread* movie); // as a script of the movie asks
     void CancelTimersOfClip(const ScriptThread* clip);
 

@@ -41,6 +41,7 @@ public:
         player->frames.RenderAfterEvent();
     }
     void OnCancel() override { m_object->stop(); }
+    TimerObject* object() const { return m_object; }
 
 private:
     CountedPointer<TimerObject> m_object;
@@ -56,15 +57,15 @@ bool TimerObject::gcTrace(Collector* collector, uint32_t cursor)
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
-void TimerObject::_start(double delay, FunctionObject* closure)
+uint32_t TimerObject::_start(double delay, FunctionObject* closure)
 {
     constexpr double kLongest = 2147483647;
     if (m_timer)
-        return;
+        return slots.id;
     auto* const timer = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize) Running(this,
         std::min(double(int64_t(std::min(delay, kLongest))), kLongest), closure, toplevel()->getCurrentCodeContext());
     m_timer = timer;
-    player()->machine.timers->AddTimer(timer);
+    return uint32_t(player()->machine.timers->AddTimer(timer));
 }
 
 void TimerObject::stop()
@@ -72,6 +73,13 @@ void TimerObject::stop()
     if (m_timer)
         m_timer->isCancelled = true;
     m_timer = nullptr;
+}
+
+void TimerObject::clear(VMObject* global, uint32_t id)
+{
+    auto* const timer = dynamic_cast<Running*>(ScriptVmHost::Of(global)->player->machine.timers->Find(id));
+    if (timer && timer->object()->slots.m_closure)
+        timer->object()->stop();
 }
 
 void TimerObject::_timerDispatch()

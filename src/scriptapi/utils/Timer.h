@@ -12,9 +12,10 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     bool get_running() { return m_timer; }
-    void _start(double delay, FunctionObject* closure);
+    uint32_t _start(double delay, FunctionObject* closure);
     void stop();
     void _timerDispatch();
+    static void clear(VMObject* global, uint32_t id); // one of setInterval or setTimeout
 
     TimerObjectSlots slots;
 
