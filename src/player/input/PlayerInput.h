@@ -141,4 +141,5 @@ private:
     SObject* m_middleDownTarget = nullptr;
     SObject* m_lastClickTarget = nullptr;
     double m_lastClickTime = 0;
+    IntPoint m_lastClickPlace; // in the window
 };
