@@ -20,12 +20,22 @@ FontFace::FontFace(const FontFile& file)
 {
     if (!FreeType() || FT_New_Face(FreeType(), file.path.c_str(), file.index, &m_face) != 0)
         m_face = nullptr;
+    else if (!m_face->charmap)
+        FT_Select_Charmap(m_face, FT_ENCODING_MS_SYMBOL);
 }
 
 FontFace::~FontFace()
 {
     hb_font_destroy(m_shaper);
     FT_Done_Face(m_face);
+}
+
+FT_UInt FontFace::GlyphOf(char32_t character) const
+{
+    constexpr char32_t kSigns = 0xf000; // which fonts such as Wingdings show in place of letters
+    const FT_UInt glyph = FT_Get_Char_Index(m_face, character);
+    const bool hasSigns = m_face->charmap && m_face->charmap->encoding == FT_ENCODING_MS_SYMBOL;
+    return glyph || !hasSigns ? glyph : FT_Get_Char_Index(m_face, kSigns + character);
 }
 
 hb_font_t* FontFace::Shaper(int emHeight)

@@ -17,9 +17,10 @@ public:
     FontFace& operator=(const FontFace&) = delete;
 
     bool IsOpen() const { return m_face; }
-    bool Has(char32_t character) const { return FT_Get_Char_Index(m_face, character); }
-    FT_Face Get() const { return m_face; } // at the size of its last use
-    hb_font_t* Shaper(int emHeight);       // measures in 64ths of a pixel
+    bool Has(char32_t character) const { return GlyphOf(character); }
+    FT_UInt GlyphOf(char32_t character) const; // 0: it has none
+    FT_Face Get() const { return m_face; }     // at the size of its last use
+    hb_font_t* Shaper(int emHeight);           // measures in 64ths of a pixel
 
 private:
     const FontFile m_file;
