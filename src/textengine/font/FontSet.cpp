@@ -1,6 +1,7 @@
 #include "textengine/font/FontSet.h"
 
 #include <algorithm>
+#include <utility>
 
 struct FontNode {
     FontNode* next;
@@ -71,11 +72,12 @@ tle_font* tle_find_font(tle_status* status, tle_font_set* set, const tle_font_de
         return nullptr;
     }
     tle_status failure = 0;
-    tle_font_source* const source = tle_create_system_source(set->allocator, &failure, desc);
+    tle_font_source* source = tle_create_system_source(set->allocator, &failure, desc);
     tle_font* const font = source ? tle_create_font(set->allocator, &failure, source, nullptr, &desc) : nullptr;
-    if (failure) {
+    if (failure)
+        tle_free_source(std::exchange(source, nullptr));
+    if (tle_kind_of(failure) == kTleNoMemory) { // a damaged file is as good as none
         tle_set_error(status, failure);
-        tle_free_source(source);
         set->allocator->free(set->allocator, node);
         return nullptr;
     }
