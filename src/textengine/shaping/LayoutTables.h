@@ -3,6 +3,7 @@
 #include "textengine/engine/Array.h"
 #include "textengine/font/TableReader.h"
 
+#include <atomic>
 #include <bit>
 #include <span>
 
@@ -208,6 +209,9 @@ struct tle_feature_filter {
     const tle_feature_record* records; // one for each requested feature
     bool inStages = false;
 };
+
+// A font may be made to waste time: as soon as this isn't 0, letters stay as they are. Null: nobody stops it.
+inline const std::atomic<uint32_t>* tle_shaping_stop;
 
 // Answers the new end of the input. font: asked how it stores contexts, for substitutions.
 int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer* buffer, bool substitutes,

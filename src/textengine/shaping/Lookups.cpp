@@ -247,6 +247,8 @@ static bool WalkLookup(tle_lookup_ctx& ctx, GlyphRow& glyphs, int mostElements)
             || ctx.Element(i + 1).hadJoiner;
     };
     for (int i = ctx.input.start; (i = glyphs.Find(table, *ctx.lookup, i, ctx.input.end)) < ctx.input.end;) {
+        if (tle_shaping_stop && *tle_shaping_stop)
+            return false;
         if (!canGoOn(i) || ctx.IsSkipped(i)) {
             i++;
             continue;

@@ -1,3 +1,4 @@
+#include "memory/Instead.h"
 #include "textengine/layout/TextFixture.h"
 #include "textengine/shaping/ScriptPages.h"
 #include "textengine/unicode/Characters.h"
@@ -194,6 +195,15 @@ TEST_F(Shaping, FontsCannotWasteTime)
         const std::u16string text(1000, u'f');
         EXPECT_EQ(Ours(text, slow, false).size(), text.size());
         std::remove(slow.c_str());
+    }
+}
+
+TEST_F(Shaping, StopsWhenNobodyWaitsForTheText)
+{
+    for (const uint32_t isStopped : { 0, 1 }) {
+        const std::atomic<uint32_t> flag = isStopped;
+        const Instead stop(tle_shaping_stop, &flag);
+        EXPECT_EQ(Ours(u"ffi", kNotoFonts + "NotoSans-Regular.ttf", false).size(), isStopped ? 3u : 1u);
     }
 }
 

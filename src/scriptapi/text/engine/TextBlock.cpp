@@ -1,5 +1,6 @@
 #include "scriptapi/text/engine/TextBlock.h"
 
+#include "memory/Instead.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/text/engine/ElementFormat.h"
 #include "scriptapi/text/engine/FontDescription.h"
@@ -9,6 +10,7 @@
 #include "text/TextParagraph.h"
 #include "textengine/font/Font.h"
 #include "textengine/layout/LineProgram.h"
+#include "textengine/shaping/LayoutTables.h"
 #include "vm/String.h"
 
 #include <algorithm>
@@ -135,6 +137,7 @@ void TextBlockObject::shape(TextJustifierObject* justifier)
     ThrowTextEngineError(status, toplevel());
     {
         LockGuard guard(engine.Gate());
+        const Instead stop(tle_shaping_stop, &core()->isInterrupted);
         m_paragraph->Shape(made, slots._lineRotation, !slots._applyNonLinearFontScaling);
     }
     checkStatus();
