@@ -195,6 +195,14 @@ void PlayBuffer::ExpectSwitch()
         queue.maySwitch = true;
 }
 
+void PlayBuffer::ExpectNext()
+{
+    const LockGuard guard(lock);
+    for (Queue& queue : m_queues)
+        queue.maySwitch = queue.mayRepeat = false;
+    timeline.Lock()->AwaitNext();
+}
+
 uint32_t PlayBuffer::Span(int kind)
 {
     const LockGuard guard(lock);

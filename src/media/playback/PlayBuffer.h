@@ -43,6 +43,8 @@ public:
     void ExpectRepetition();
     // Another stream takes over: what is older than the last of its kind replaces all from there on.
     void ExpectSwitch();
+    // The next film or publisher begins: all of that is new, and what is here stays.
+    void ExpectNext();
 
     uint32_t Span(int kind); // ms; 1 for a single time
     uint64_t ByteCount(int kind);

@@ -86,6 +86,21 @@ TEST_F(PlayBufferTest, GoesOverToAnotherQuality)
     }
 }
 
+// A server that had sent all neither repeats any of it nor changes its quality any more.
+TEST_F(PlayBufferTest, KeepsWhatIsHereAndAllOfTheNextFilm)
+{
+    for (const auto expect : { &PlayBuffer::ExpectRepetition, &PlayBuffer::ExpectSwitch }) {
+        buffer.Clear();
+        Put(kSound, 8000);
+        Put(kSound, 9000);
+        (buffer.*expect)();
+        buffer.ExpectNext();
+        Put(kSound, 0);
+        Put(kSound, 100);
+        EXPECT_EQ(Take(PlayBuffer::kAudio), (Times { 8000, 9000, 10000, 10100 }));
+    }
+}
+
 TEST_F(PlayBufferTest, LiveStreamsMayCountAnew)
 {
     Put(kSound, 60000);
