@@ -153,10 +153,12 @@ TEST_F(HttpConnections, FindTheProxyThatTheUserSet)
         { "http://localhost/", "", "" },
         { "http://127.1.2.3/", "", "" },
         { "http://[::1]/", "", "" },
+        { "http://10.1.2.3/", "", "" },
+        { "http://11.1.2.3/", "plain:80", "" },
     };
     setenv("http_proxy", "http://plain/", 1);
     setenv("https_proxy", "http://us%40x:pa:s%73%25@safe:81", 1);
-    setenv("no_proxy", ".b.org", 1);
+    setenv("no_proxy", ".b.org,10.0.0.0/8", 1);
     for (const auto& c : cases) {
         CrackedURL url;
         CrackURL(c.url, url);

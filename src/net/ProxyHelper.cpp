@@ -4,10 +4,12 @@
 #include "net/CrackedURL.h"
 #include "runtime/DynamicLibrary.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <windows.h>
 #include <winhttp.h>
+#include <ws2tcpip.h>
 
 namespace {
 
@@ -88,6 +90,17 @@ CharString NextEntry(const char*& list)
     return entry;
 }
 
+// Whether "10.0.0.0/8" and the like hold the host.
+bool IsInNetwork(const char* network, const char* host)
+{
+    char first[16] = "";
+    int bits = -1;
+    in_addr begin, address;
+    return sscanf(network, "%15[0-9.]/%d", first, &bits) == 2 && bits >= 0 && bits <= 32
+        && inet_pton(AF_INET, first, &begin) == 1 && inet_pton(AF_INET, host, &address) == 1
+        && uint64_t(ntohl(begin.s_addr) ^ ntohl(address.s_addr)) >> (32 - bits) == 0;
+}
+
 bool ReadAddress(const char* text, ProxyServer& out)
 {
     if (const char* scheme = strstr(text, "://"))
@@ -136,7 +149,7 @@ bool ProxyHelper::IsBypassed(const char* list, const char* host)
             const int rest = int(strlen(host)) - (entry.Length() - 1);
             if (rest >= 0 && CStringsEqualNoCase(host + rest, text + 1))
                 return true;
-        } else if (*text && CStringsEqualNoCase(host, text)) {
+        } else if (*text && (CStringsEqualNoCase(host, text) || IsInNetwork(text, host))) {
             return true;
         }
     }

@@ -20,6 +20,6 @@ struct ProxyHelper {
 
     // "http=a:80;https=user:password@b:81", or one address for all schemes.
     static bool ChooseProxy(const char* list, const char* scheme, ProxyServer& out);
-    // Whether a list such as "a.org;*.b.org" names the host.
+    // Whether a list such as "a.org;*.b.org;10.0.0.0/8" names the host.
     static bool IsBypassed(const char* list, const char* host);
 };
