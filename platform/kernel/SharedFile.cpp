@@ -99,9 +99,10 @@ void SharedFile::Publish()
     Lock(m_descriptor, F_OFD_SETLK, F_RDLCK, kOpenersByte);
 }
 
+// Some homes on networks have no locks: there nobody waits for ever.
 bool SharedFile::TryOwn()
 {
-    return Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOwnerByte);
+    return Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOwnerByte) || (errno != EAGAIN && errno != EACCES);
 }
 
 void SharedFile::Disown()
