@@ -352,8 +352,8 @@ TEST(WinInet, OnlyTheProxySeesItsLogin)
         for (int i = 0; i < 3; i++) {
             const HINTERNET request = HttpOpenRequestA(
                 server, "GET", "/a", nullptr, nullptr, nullptr, i == 2 ? INTERNET_FLAG_SECURE : 0, 0);
-            EXPECT_EQ(HttpSendRequestA(request, nullptr, 0, nullptr, 0), i == 0);
-            if (i > 0) {
+            EXPECT_EQ(HttpSendRequestA(request, nullptr, 0, nullptr, 0), i < 2); // its refusal is an answer, too
+            if (i == 2) {
                 EXPECT_EQ(GetLastError(), ERROR_INTERNET_INCORRECT_PASSWORD);
             }
             InternetCloseHandle(request);

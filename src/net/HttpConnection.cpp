@@ -138,6 +138,7 @@ bool HttpConnection::Open(const char* host, uint16_t port, bool secure, bool kee
     root.Format("%s://%s:%d/", secure ? "https" : "http", host, int(port));
     m_keepAlive = keepAlive;
     m_sendsAgain = false;
+    m_status = -1;
     m_redirectPath = "";
     if (!CrackURL(root.Text(), m_url))
         return false;
@@ -296,6 +297,8 @@ bool HttpConnection::SendHead(uint64_t contentLength)
     if (m_request && Api().send(m_request, &buffers, nullptr, 0, 0))
         return true;
     TellOfCertificate(m_url.host.Text());
+    if (GetLastError() == ERROR_INTERNET_INCORRECT_PASSWORD) // of the proxy, which lets nobody through without one
+        m_status = 407;
     return false;
 }
 

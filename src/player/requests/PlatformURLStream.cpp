@@ -355,6 +355,8 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
     }
     if (result == HttpConnection::kDone)
         return ReadAnswer();
+    if (connection.Status() > 0)
+        Add(Event::status, connection.Status());
     Post(Event::failed);
     return Outcome::ended;
 }
