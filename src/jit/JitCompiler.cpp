@@ -3,6 +3,7 @@
 #include "jit/AbcToIrCompiler.h"
 #include "jit/CodeBlockAllocator.h"
 #include "jit/InvokerCompiler.h"
+#include "memory/PageHeap.h"
 
 namespace {
 
@@ -17,10 +18,20 @@ public:
     InvokeEntry makeInvokeStub(MethodInfo* method) override { return InvokerCompiler::compile(method); }
 };
 
+bool MayMakeCode()
+{
+    constexpr size_t kPageSize = 4096;
+    void* const page = AllocCodeMemory(kPageSize, kMayFail);
+    const bool may = page && CommitCodeMemory(page, kPageSize) && SetCodeMemoryExecutable(page, kPageSize, true);
+    if (page)
+        FreeCodeMemory(page, kPageSize);
+    return may;
+}
+
 } // namespace
 
 CompilerHooks* GetJitCompiler()
 {
     static JitCompiler compiler;
-    return &compiler;
+    return MayMakeCode() ? &compiler : nullptr;
 }
