@@ -32,7 +32,7 @@ public:
             .name = pressed ? "Done" : "Go",
             .action = "Press",
             .place = { 20, 60, 120, 80 } });
-        objects.push_back({ .id = 3, .role = ROLE_SYSTEM_LIST, .name = "Tea", .hasElements = true });
+        objects.push_back({ .id = 3, .role = ROLE_SYSTEM_LIST, .name = "Tea", .isComponent = true });
         objects.push_back({ .id = 4,
             .parent = 3,
             .role = ROLE_SYSTEM_LISTITEM,

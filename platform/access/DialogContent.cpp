@@ -131,7 +131,8 @@ void ControlWalk::AddRows(HWND list, const ListState& state, bool hasBoxes)
 {
     constexpr size_t kMostRows = 1000;
     const int64_t id = m_objects.back().id;
-    const bool hasFocus = GetFocus() == list;
+    const bool isDropDown = m_objects.back().role == ROLE_SYSTEM_COMBOBOX; // it shows the current one only
+    const bool hasFocus = !isDropDown && GetFocus() == list;
     const RECT area = m_objects.back().place;
     RECT place = hasBoxes ? TopRowOfView(list) : TopRowOfBox(list);
     const int height = int(place.bottom - place.top);
@@ -141,10 +142,12 @@ void ControlWalk::AddRows(HWND list, const ListState& state, bool hasBoxes)
     for (size_t i = 0; i < std::min(state.items.size(), kMostRows); i++) {
         AccessibleFacts row { .id = id + int64_t(i) + 1, .parent = id, .role = ROLE_SYSTEM_LISTITEM };
         row.name = ToUtf8(state.items[i].text);
-        IntersectRect(&row.place, &place, &area);
+        const bool isCurrent = state.current == int(i);
+        if (!isDropDown)
+            IntersectRect(&row.place, &place, &area);
         OffsetRect(&place, 0, height);
-        row.state = (state.items[i].isSelected ? STATE_SYSTEM_SELECTED : 0)
-            | (hasFocus && state.current == int(i) ? STATE_SYSTEM_FOCUSED : 0);
+        row.state = ((isDropDown ? isCurrent : state.items[i].isSelected) ? STATE_SYSTEM_SELECTED : 0)
+            | (hasFocus && isCurrent ? STATE_SYSTEM_FOCUSED : 0);
         if (hasBoxes
             && SendMessageW(list, LVM_GETITEMSTATE, i, LVIS_STATEIMAGEMASK) == LRESULT(INDEXTOSTATEIMAGEMASK(2)))
             row.state |= STATE_SYSTEM_CHECKED;
@@ -166,17 +169,10 @@ void ControlWalk::Add(HWND control)
     } else if (kind == u"Edit") {
         AddField(control, facts);
         facts.name = std::exchange(m_label, {});
-    } else if (kind == u"ComboBox" && list) {
-        facts.role = ROLE_SYSTEM_COMBOBOX;
-        facts.name = std::exchange(m_label, {});
-        facts.hasText = true;
-        facts.state |= STATE_SYSTEM_READONLY;
-        if (list->current >= 0 && list->Has(WPARAM(list->current)))
-            facts.value = ToUtf8(list->items[size_t(list->current)].text);
     } else if (list) {
-        facts.role = ROLE_SYSTEM_LIST;
+        facts.role = kind == u"ComboBox" ? ROLE_SYSTEM_COMBOBOX : ROLE_SYSTEM_LIST;
         facts.name = std::exchange(m_label, {});
-        facts.hasElements = true;
+        facts.isComponent = true;
     } else {
         TakeName(control, facts);
         if (facts.name.empty())
@@ -188,7 +184,7 @@ void ControlWalk::Add(HWND control)
         m_label = isTab ? std::string() : facts.name;
     }
     m_objects.push_back(std::move(facts));
-    if (list && kind != u"ComboBox")
+    if (list)
         AddRows(control, *list, kind == u"SysListView32");
 }
 

@@ -216,7 +216,9 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
             objects.push_back(std::move(item.facts));
             for (AccessibleFacts& element : item.elements) {
                 element.place = StageToScreen(element.place);
-                if (hasFocus && element.id == item.focusedElement)
+                if (!hasFocus) // components tell which one would have it
+                    element.state &= ~STATE_SYSTEM_FOCUSED;
+                else if (element.id == item.focusedElement)
                     element.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
                 objects.push_back(std::move(element));
             }

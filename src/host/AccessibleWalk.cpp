@@ -264,7 +264,7 @@ void AccessibleStage::AddScripted(SObject* node, AccessImplementation& answers)
         facts.name = properties.name;
     if (GetNodeSwitch(*node, "tabEnabled", false))
         facts.state |= STATE_SYSTEM_FOCUSABLE;
-    facts.hasElements = !elements.empty();
+    facts.isComponent = true;
     for (AccessibleFacts& element : elements) {
         if (element.id == focused)
             item.focusedElement = facts.id + element.id;
