@@ -147,6 +147,7 @@ for i in range(200):
     time.sleep(0.05)
 items = [found.get_child_at_index(i) for i in range(found.get_child_count())]
 print(*[item.get_role_name() + ' ' + item.get_name() for item in items], sep=', ')
+print(found.get_state_set().contains(Atspi.StateType.FOCUSED)) # or nobody hears that it opens
 Atspi.Action.do_action(items[-1], 0)
 )";
 
@@ -259,8 +260,8 @@ TEST(Access, ReadersFindNameAndPress)
     EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 50, 50, 0, window, nullptr), 8);
     waitpid(menuReader, &status, 0);
     std::ifstream items(file + ".txt");
-    EXPECT_EQ(
-        std::string(std::istreambuf_iterator<char>(items), {}), "menu item Copy, menu item Questions & answers\n");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(items), {}),
+        "menu item Copy, menu item Questions & answers\nTrue\n");
     DestroyMenu(menu);
     DestroyWindow(question);
     ShowToReaders(window, nullptr);

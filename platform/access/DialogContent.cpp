@@ -216,6 +216,7 @@ void DialogContent::Describe(std::vector<AccessibleFacts>& objects)
     AccessibleFacts& frame = objects.emplace_back();
     if (const MenuView menu = ViewOfMenu(m_window); !menu.items.empty()) {
         frame.role = ROLE_SYSTEM_MENUPOPUP;
+        frame.state = menu.hot < 0 ? STATE_SYSTEM_FOCUSED : 0;
         GetWindowRect(m_window, &frame.place);
         AddMenuItems(menu, objects);
         return;
