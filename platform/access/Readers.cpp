@@ -49,7 +49,6 @@ void JoinBus()
     if (atk_bridge_adaptor_init(nullptr, nullptr) < 0)
         return;
     SetChangeListener(NoteChange);
-    UpdateAccessibleWindows();
     g_timeout_add(kLookMs, Look, nullptr);
 }
 

@@ -223,6 +223,13 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
                 objects.push_back(std::move(element));
             }
         }
+        // While nothing else has the keys. Readers would take the first thing that gets them for known.
+        AccessibleFacts stage = objects.front();
+        stage.id = 1;
+        stage.description.clear();
+        if (hasKeyboard && !display.focusNode)
+            stage.state |= STATE_SYSTEM_FOCUSED;
+        objects.push_back(std::move(stage));
     });
     m_items = nullptr;
     m_nodes.Clear();

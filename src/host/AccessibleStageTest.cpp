@@ -237,7 +237,7 @@ TEST_F(AccessibleStageTest, ComponentsTellWhichOfTheirTextIsSelected)
         public function get selectionAnchorIndex():int { return 3; }
         public function get selectionActiveIndex():int { return 6; }
     })");
-    const AccessibleFacts editor = Objects().back();
+    const AccessibleFacts editor = Objects()[1];
     EXPECT_TRUE(editor.hasText);
     EXPECT_EQ(editor.selectionStart, 2) << "in characters";
     EXPECT_EQ(editor.selectionEnd, 5);
