@@ -338,6 +338,7 @@ void AudioMixer::ServiceGeneratedSounds(CorePlayer* player)
                 const LockGuard guard(m_globals.soundLock);
                 channel->startPending = false;
             } else {
+                channel->m_notifyCompletion = true; // there is nothing to hear, and a playlist goes on
                 channel->stopped = true;
             }
         } else if (channel->owner && !channel->startPending) {

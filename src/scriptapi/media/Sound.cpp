@@ -216,6 +216,9 @@ void SoundObject::onFailure(ScriptError securityError)
 {
     endLoad();
     m_data->finish();
+    AudioMixer* const mixer = player()->globals->GetSoundOutputDevice();
+    if (mixer && !m_data->hasData())
+        mixer->StopChannelsOfSource(&m_data->record); // its end isn't told besides
     String* const url = m_firstUrl;
     if (securityError != ScriptError::None)
         dispatch<"SecurityErrorEvent">(
