@@ -233,9 +233,11 @@ TEST_F(SoundDecoders, Mp3ComesAtTheRateOfTheRecord)
 
 TEST_F(SoundDecoders, Mp3SkipsToTheExactPlace)
 {
-    for (const int rate : { 44100, 48000 }) {
-        const Samples music = ToSamples(MakeMusic(rate, 8 * rate, 1));
-        const Bytes data = MakeMp3Stream({ .rate = rate, .channels = 1, .kbits = 64 }, music, music);
+    for (const auto& [rate, kbits] : { std::pair(44100, 64), std::pair(48000, 64), std::pair(44100, 32) }) {
+        // A tone is so easily written that the shortest frames refer as far back as they can.
+        const Samples music
+            = ToSamples(kbits < 64 ? MakeTones(rate, 8 * rate, { { 440, 9000 } }) : MakeMusic(rate, 8 * rate, 1));
+        const Bytes data = MakeMp3Stream({ .rate = rate, .channels = 1, .kbits = kbits }, music, music);
         const Samples all = Decoding(0x2e, data).Read(7 * 44100);
         for (const int skipped : { 1000, 30000, 5 * 44100 + 123 }) {
             Decoding again(0x2e, data);
@@ -243,7 +245,8 @@ TEST_F(SoundDecoders, Mp3SkipsToTheExactPlace)
             const Samples rest = again.Read(44100);
             ASSERT_EQ(rest.size(), 44100u);
             const Samples expected(all.begin() + skipped, all.begin() + skipped + 44100);
-            EXPECT_GT(SignalToNoise(expected, rest, 0), rate == 44100 ? 60 : 20) << rate << " " << skipped;
+            EXPECT_GT(SignalToNoise(expected, rest, 0, 0), rate == 44100 ? 60 : 20)
+                << rate << " " << kbits << " " << skipped;
         }
     }
 }

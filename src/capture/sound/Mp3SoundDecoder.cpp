@@ -8,8 +8,9 @@
 
 static constexpr int kPhases = 256;
 
-// Frames that are decoded before the one a skip leads to: they hold a part of its data.
-static constexpr int kLeadFrames = 4;
+// Frames that are decoded before the one a skip leads to: they hold a part of its data, of which it may need 511 bytes.
+// The shortest ones hold 60.
+static constexpr int kLeadFrames = 12;
 
 Mp3SoundDecoder::Mp3SoundDecoder(CorePlayer* player)
     : SoundDecoder(player)
