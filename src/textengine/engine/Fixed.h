@@ -11,7 +11,7 @@ constexpr int32_t kTleOne = 2048;
 
 inline int32_t tle_saturate(int64_t value)
 {
-    return value > INT32_MAX ? INT32_MAX : value < INT32_MIN ? INT32_MIN : int32_t(value);
+    return value > INT32_MAX ? INT32_MAX : value < -INT32_MAX ? -INT32_MAX : int32_t(value); // each has an opposite
 }
 inline int32_t tle_round(double value) // NaN gives 0
 {

@@ -8,11 +8,12 @@
 #include "textengine/layout/Locale.h"
 #include "vm/String.h"
 
+#include <algorithm>
 #include <iterator>
 
 int32_t ToEngineUnits(double pixels)
 {
-    return TruncateToInt(pixels * kTleOne + 0.5);
+    return tle_saturate(TruncateToInt(pixels * kTleOne + 0.5));
 }
 
 void ElementFormatObject::toEngine(TextEngineHost& engine, ScriptThread* movie, EngineFormat& out)
@@ -23,7 +24,7 @@ void ElementFormatObject::toEngine(TextEngineHost& engine, ScriptThread* movie, 
     const FontDescriptionObject* const description = slots._fontDescription;
     const double size = slots._fontSize == 0 ? kUsualSize : slots._fontSize;
     out.font = slots._fontDescription->findFont(engine, movie);
-    out.fontSize = ToEngineUnits(size);
+    out.fontSize = std::min(ToEngineUnits(size), INT32_MAX / 2); // there is room for its sums
     {
         const Utf8StringCopy locale(slots._locale);
         out.locale = tle_locale_lookup(locale.c_str(), locale.length());
