@@ -111,6 +111,8 @@ InteractiveObject* ImeClient::Start(SObject* target)
 bool ImeClient::Update(
     SObject* target, const std::u16string& text, const std::vector<CompositionClause>& clauses, int start, int end)
 {
+    if (text.empty() && !m_client) // input methods clear what they have written
+        return IsWanted(target);
     InteractiveObject* const object = Start(target);
     if (!object)
         return false;

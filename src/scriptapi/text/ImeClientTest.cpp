@@ -71,6 +71,7 @@ TEST(ImeClient, WritesIntoComponentsOfScripts)
     EXPECT_EQ(text, u"ab");
 
     client.Confirm(editor, u"か", true);
+    EXPECT_TRUE(client.Update(editor, u"", {}, 0, 0)); // begins nothing
     EXPECT_FALSE(client.HasClient());
     ImeClient::Announce(*player.player, u"x", editor);
     EXPECT_EQ(player.TakeOutput(), "confirm か true\ninput か\nheard x\n");
