@@ -209,6 +209,22 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
         "seekRaw stopTransmit seekRaw startTransmit ");
 }
 
+// The server had sent some of it ahead, and sends that again.
+TEST_F(FilmServer, ResumedFilmsWithoutABufferRepeatNothing)
+{
+    Play();
+    Stream().SetBufferTime(0);
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        SendSound(ms);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
+    Stream().Call("pause", nullptr, nullptr, 0);
+    Stream().Call("pause", nullptr, nullptr, 0);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    for (uint32_t ms = 500; ms < 3000; ms += 100)
+        SendSound(ms);
+    EXPECT_LT(Stream().BufferLength(), 2500);
+}
+
 // The sender has started again, and the server says nothing of it.
 TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 {
