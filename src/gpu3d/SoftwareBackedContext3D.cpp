@@ -1,6 +1,7 @@
 #include "gpu3d/SoftwareBackedContext3D.h"
 
 #include "gpu3d/ProgramTranslator.h"
+#include "jit/JitCompiler.h"
 #include "raster/BitmapSurface.h"
 
 #include <algorithm>
@@ -32,6 +33,8 @@ SoftwareBackedContext3D::SoftwareBackedContext3D(WorkerPool* pool)
 
 bool SoftwareBackedContext3D::InitDevice()
 {
+    if (!GetJitCompiler()) // the system lets no program make code, and the renderer draws by nothing else
+        return false;
     m_device->Renderer().SetStopFlag(&IsStopped());
     StartWorker();
     return true;
