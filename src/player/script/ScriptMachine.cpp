@@ -167,11 +167,11 @@ void ScriptMachine::ConstructClip(ScriptThread* clip)
     const ScriptValue* prototype = constructor ? constructor->FindMember(known.prototype) : nullptr;
     if (prototype && prototype->IsObject())
         object->SetProto(prototype->GetObject(), 0);
-    if (initial.IsObject()) {
-        ScriptPropertyIterator members(initial.GetObject());
+    if (ScriptObject* const source = m_player.values.ToObject(initial)) {
+        ScriptPropertyIterator members(source);
         while (ScriptProperty* member = members.Next()) {
             const ScriptValue name = member->name;
-            if (const ScriptValue* value = initial.GetObject()->FindMember(name))
+            if (const ScriptValue* value = source->FindMember(name))
                 m_player.variables.SetMember(object, name, ScriptValue(*value));
         }
     }
