@@ -8,6 +8,7 @@
 #include "runtime/Clock.h"
 
 #include <SecretChannels.h>
+#include <cstdio>
 #include <string>
 
 static constexpr uint64_t kProxyMs = 10000;
@@ -75,8 +76,8 @@ bool RtmpSocketTransport::AskProxy(const ServerPlace& server, const std::string&
         if (count > 0)
             answer += next;
     }
-    const size_t status = answer.find(' ');
-    return isGood && answer.starts_with("HTTP/") && answer.compare(status, 5, " 200 ") == 0;
+    int status = 0;
+    return isGood && sscanf(answer.c_str(), "HTTP/%*s %3d", &status) == 1 && status == 200;
 }
 
 bool RtmpSocketTransport::Dial(const char* host, uint16_t port, uint32_t timeoutMs)

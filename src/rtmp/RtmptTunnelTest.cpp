@@ -69,19 +69,24 @@ TEST(RtmpTransport, SecretConnectionsGoThroughAProxyThatAsksForAName)
     {
         TestServer proxy([&](int socket) {
             asked = TestServer::ReadUntil(socket, "\r\n\r\n");
+            const bool hasLogin = asked.find("Proxy-Authorization: ") != std::string::npos;
             const bool isKnown = asked.find("Proxy-Authorization: Basic YW5uOnNlY3JldA==\r\n") != std::string::npos;
-            TestServer::Send(socket, isKnown ? "HTTP/1.1 200 OK\r\nVia: a\r\n\r\n" : "HTTP/1.1 407 Who\r\n\r\n");
+            TestServer::Send(socket,
+                isKnown        ? "HTTP/1.0 200\r\nVia: a\r\n\r\n"
+                    : hasLogin ? "HTTP/1.1\r\n\r\n"
+                               : "HTTP/1.1 407 Who\r\n\r\n");
             if (isKnown)
                 identity.Serve(socket, [](SSL* session) { SSL_write(session, "hello", 5); });
         });
-        for (const std::string login : { "ann:secret@", "" }) {
+        for (const std::string login : { "ann:secret@", "bob@", "" }) {
+            const bool isKnown = login.starts_with("ann");
             setenv("https_proxy", ("http://" + login + "127.0.0.1:" + std::to_string(proxy.port)).c_str(), 1);
             RtmpSecureTransport transport(ProxyUse::connect);
-            EXPECT_EQ(transport.Connect("meet.test", 443, 5000), !login.empty());
+            EXPECT_EQ(transport.Connect("meet.test", 443, 5000), isKnown);
             char text[6] = {};
-            for (int done = 0, count = 1; !login.empty() && done < 5 && count >= 0; done += std::max(count, 0))
+            for (int done = 0, count = 1; isKnown && done < 5 && count >= 0; done += std::max(count, 0))
                 count = transport.Read(text + done, uint32_t(5 - done), 5000);
-            EXPECT_STREQ(text, login.empty() ? "" : "hello");
+            EXPECT_STREQ(text, isKnown ? "hello" : "");
             transport.Close();
         }
         unsetenv("https_proxy");
