@@ -58,6 +58,7 @@ int WINAPI closesocket(SOCKET socket); // ends the waiting calls of other thread
 int WINAPI shutdown(SOCKET socket, int how);
 int WINAPI connect(SOCKET socket, const sockaddr* address, int length);
 int WINAPI bind(SOCKET socket, const sockaddr* address, int length);
+int WINAPI getpeername(SOCKET socket, sockaddr* address, int* length);
 int WINAPI getsockname(SOCKET socket, sockaddr* address, int* length);
 int WINAPI setsockopt(SOCKET socket, int level, int option, const void* value, int length);
 int WINAPI getsockopt(SOCKET socket, int level, int option, void* value, int* length);

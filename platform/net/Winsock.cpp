@@ -134,6 +134,13 @@ int WINAPI bind(SOCKET socket, const sockaddr* address, int length)
         socket, [=](SocketObject& object) { return ::bind(object.descriptor, address, socklen_t(length)); });
 }
 
+int WINAPI getpeername(SOCKET socket, sockaddr* address, int* length)
+{
+    return WithSocket(socket, [=](SocketObject& object) {
+        return ::getpeername(object.descriptor, address, reinterpret_cast<socklen_t*>(length));
+    });
+}
+
 int WINAPI getsockname(SOCKET socket, sockaddr* address, int* length)
 {
     return WithSocket(socket, [=](SocketObject& object) {
