@@ -223,7 +223,7 @@ void RtmfpEndpoint::Receive(const RtmfpAddress& from, std::string_view datagram,
     const auto session
         = std::ranges::find_if(m_sessions, [=](const auto& one) { return sessionId && one->id == sessionId; });
     if (session != m_sessions.end()) {
-        (*session)->Receive(datagram, nowMs);
+        (*session)->Receive(from, datagram, nowMs);
         OnForwardedHellos(**session);
         return;
     }

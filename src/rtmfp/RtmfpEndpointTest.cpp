@@ -197,6 +197,24 @@ TEST(RtmfpEndpoint, PeersThatCallEachOtherAtOnce)
     }
 }
 
+TEST(RtmfpEndpoint, ASessionOutlastsAChangeOfNetworks)
+{
+    Triangle net(6);
+    ASSERT_TRUE(net.Meet());
+    const auto fromAnn = net.ann.last->OpenFlow({ "ann" }), fromBen = net.ben.last->OpenFlow({ "ben" });
+    net.spreadMs = 40; // some that were sent before come later
+    for (int i = 0; i < 40; i++) {
+        fromAnn->Send("word");
+        fromBen->Send("word");
+        if (i == 20)
+            net.ben.address.bytes[3] = 99;
+        net.Run(100);
+    }
+    net.Run(1000);
+    EXPECT_EQ(net.ben.heard["ann"].size(), 40u);
+    EXPECT_EQ(net.ann.heard["ben"].size(), 40u);
+}
+
 TEST(RtmfpEndpoint, StrangersChangeNothing)
 {
     Triangle net(5);
@@ -769,7 +787,7 @@ TEST(RtmfpSession, EndsThatEchoNoStampsGetEverythingOnce)
     int sent = 0;
     const auto bring = [](std::multimap<uint64_t, std::string>& datagrams, RtmfpSession& to, uint64_t now) {
         for (; !datagrams.empty() && datagrams.begin()->first <= now; datagrams.erase(datagrams.begin()))
-            to.Receive(datagrams.begin()->second, now);
+            to.Receive({}, datagrams.begin()->second, now);
     };
     for (uint64_t now = 0; now < 20000; now++) {
         bring(toAnn, ann, now);

@@ -107,13 +107,16 @@ RtmfpReceiveFlow* RtmfpSession::FindReceiveFlow(uint64_t flowId)
 
 // --- Receiving
 
-void RtmfpSession::Receive(std::string_view datagram, uint64_t nowMs)
+void RtmfpSession::Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs)
 {
     m_nowMs = nowMs;
+    const uint64_t newest = m_in.LastNumber();
     std::string packet;
     if (m_state == State::ended || !m_in.Open(datagram, packet) || packet.empty()
         || (packet[0] & kFromMask) != (isInitiator ? kFromResponder : kFromInitiator))
         return;
+    if (m_in.LastNumber() > newest) // the other end may have changed networks
+        far.address = from;
     constexpr uint64_t kSilenceMs = 1000;
     if (nowMs - m_lastHeardMs >= kSilenceMs) {
         m_backMs = nowMs;

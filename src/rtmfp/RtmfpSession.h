@@ -56,7 +56,7 @@ public:
     const uint32_t id; // at this end
     const bool isInitiator;
     const uint64_t madeMs;
-    const Far far;
+    Far far;
     const std::string nearNonce, farNonce;
     size_t maxMessage = RtmfpSendFlow::kMaxMessage;
     std::function<void()> whenProven;        // before it opens: the other end has the keys
@@ -80,7 +80,7 @@ public:
     // Also of a session that the other end hasn't used yet.
     bool HasEnded() const { return m_state == State::ended; }
     bool WasOpened() const { return m_wasOpened; }
-    void Receive(std::string_view datagram, uint64_t nowMs);
+    void Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs);
     void Advance(uint64_t nowMs, bool takesMessages);
     bool MakeDatagram(uint64_t nowMs, std::string& datagram); // false when there is none to send
     uint64_t NextCallMs() const;
