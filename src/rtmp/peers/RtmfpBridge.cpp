@@ -86,6 +86,12 @@ void RtmfpBridge::EndWait(uint32_t streamId)
     m_awaitingPeers.erase(streamId);
 }
 
+void RtmfpBridge::BeginPublishing()
+{
+    m_isPublishing = true;
+    wake->Wake();
+}
+
 void RtmfpBridge::ConnectPeer(uint32_t streamId, const std::string& peerId)
 {
     Post([this, streamId, peerId] {
@@ -541,11 +547,10 @@ uint32_t RtmfpBridge::AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow
             return streamId;
         }
     }
-    if (!m_isPublishing || !HasRoomForStreamOf(session))
+    if (!HasRoomForStreamOf(session))
         return 0;
     const uint32_t streamId = MakeStreamId();
-    m_peerStreams[streamId] = { session.far.peerId, session.id, flow.id, namedId, 1 };
-    Tell(PeerEvent::asked, streamId, &session);
+    m_peerStreams[streamId] = { session.far.peerId, session.id, flow.id, namedId, 1, true };
     return streamId;
 }
 
@@ -573,9 +578,13 @@ void RtmfpBridge::OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow,
         OnGroupMessage(session, flow, bytes);
         return;
     }
-    std::unique_ptr<TCMessage> message = ReadFlowMessage(bytes, incoming->second.streamId);
+    const uint32_t streamId = incoming->second.streamId;
+    std::unique_ptr<TCMessage> message = ReadFlowMessage(bytes, streamId);
     if (!message)
         return;
+    if (const auto stream = m_peerStreams.find(streamId);
+        stream != m_peerStreams.end() && std::exchange(stream->second.isNew, false))
+        Tell(PeerEvent::asked, streamId, &session);
     if (!incoming->second.awaitedSync) {
         Take(key, std::move(message));
         return;
