@@ -147,7 +147,7 @@ for i in range(200):
     time.sleep(0.05)
 items = [found.get_child_at_index(i) for i in range(found.get_child_count())]
 print(*[item.get_role_name() + ' ' + item.get_name() for item in items], sep=', ')
-print(found.get_state_set().contains(Atspi.StateType.FOCUSED)) # or nobody hears that it opens
+print(found.get_state_set().contains(Atspi.StateType.FOCUSED), found.get_parent().get_role_name())
 Atspi.Action.do_action(items[-1], 0)
 )";
 
@@ -261,7 +261,7 @@ TEST(Access, ReadersFindNameAndPress)
     waitpid(menuReader, &status, 0);
     std::ifstream items(file + ".txt");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(items), {}),
-        "menu item Copy, menu item Questions & answers\nTrue\n");
+        "menu item Copy, menu item Questions & answers\nTrue dialog\n");
     DestroyMenu(menu);
     DestroyWindow(question);
     ShowToReaders(window, nullptr);

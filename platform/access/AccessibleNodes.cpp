@@ -117,7 +117,12 @@ AtkObject* GetParent(AtkObject* object)
     if (!node->window)
         return nullptr;
     const AccessibleFacts* const facts = FactsOf(object);
-    return node->id == 0 || !facts ? AccessibleApplication() : NodeOf(node->window, facts->parent);
+    if (facts && node->id != 0)
+        return NodeOf(node->window, facts->parent);
+    // A menu is part of the window that has the keys, else readers tell of that one after each item.
+    const auto active = std::ranges::find_if(s_windows, [](const auto& each) { return each.second.isActive; });
+    const bool isPart = facts && facts->role == ROLE_SYSTEM_MENUPOPUP && active != s_windows.end();
+    return isPart ? NodeOf(active->first, 0) : AccessibleApplication();
 }
 
 const std::vector<int64_t>& ChildrenOf(const Node* node)
