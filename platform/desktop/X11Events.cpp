@@ -263,10 +263,12 @@ void X11Display::NoteFocus(const XFocusChangeEvent& event, X11Window& window)
 {
     if (event.mode == NotifyGrab || event.mode == NotifyUngrab || event.detail == NotifyPointer)
         return; // only the keyboard was borrowed
-    if (event.type == FocusIn)
+    if (event.type == FocusIn) {
         m_focus = window.Id();
-    else if (m_focus == window.Id())
+        m_keyboard->FocusCame();
+    } else if (m_focus == window.Id()) {
         m_focus = 0;
+    }
 }
 
 // When the focus goes from one of our windows to another, nobody hears of the moment between.

@@ -336,6 +336,14 @@ void X11Keyboard::FocusLost()
     m_isDown.reset();
 }
 
+void X11Keyboard::FocusCame()
+{
+    char isDown[32];
+    XQueryKeymap(m_connection.x, isDown);
+    for (size_t code = 0; code < m_isDown.size(); code++)
+        m_isDown[code] = m_isDown[code] && isDown[code / 8] >> code % 8 & 1;
+}
+
 // ---- text
 
 void X11Keyboard::ReadAccents()

@@ -19,6 +19,7 @@ public:
     void TakeMapping(XMappingEvent& event);
     bool TakeExtension(const XEvent& event); // true when it was one of the keyboard's
     void FocusLost();
+    void FocusCame();   // keys may have ended meanwhile
     void ReadAccents(); // of the user's language; waits while another thread opens an input method
 
     // The server's code of a key by its virtual one; 0 when the layout has none.
