@@ -254,7 +254,9 @@ inline Bytes MakeMp4(const std::vector<TestTrack>& tracks, const std::vector<Byt
             if (!track.keys.empty())
                 tables.push_back(Box("stss", { Zeros(4), number(track.keys.size()), keys }));
             if (!track.offsets.empty())
-                tables.push_back(Box("ctts", { Zeros(4), number(track.offsets.size()), offsets }));
+                tables.push_back(Box("ctts",
+                    { number(std::ranges::min(track.offsets) < 0 ? 1 << 24 : 0), number(track.offsets.size()),
+                        offsets }));
             Append(boxes,
                 Box("trak",
                     { Box("tkhd",

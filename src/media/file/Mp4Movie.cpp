@@ -239,7 +239,8 @@ void MovieParser::ReadEdits(const BoxSpan& content)
 bool MovieParser::ReadTable(uint32_t type, const BoxSpan& content)
 {
     SerialStream in(content.data, content.size);
-    if (in.ReadByte() != 0)
+    const uint8_t last = type == FourCC("ctts") ? 1 : 0; // version: that one's values may be below 0
+    if (in.ReadByte() > last)
         return true;
     in.ReadBytes(3);
     const uint32_t count = in.ReadU32();

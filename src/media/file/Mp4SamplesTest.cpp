@@ -5,6 +5,17 @@
 
 #include <gtest/gtest.h>
 
+static std::vector<Mp4SampleRecord> SamplesOf(const Bytes& file)
+{
+    MemoryStore store;
+    EXPECT_TRUE(store.Append(file.data(), uint32_t(file.size())));
+    store.SetComplete();
+    Mp4Movie movie;
+    int64_t searched = 0;
+    EXPECT_EQ(movie.Parse(store, searched), Mp4Movie::Result::done);
+    return ListSamples(movie, int64_t(file.size()));
+}
+
 // Edits decide which parts of a track are shown, and when. Pictures that others build on are decoded though
 // nobody sees them.
 TEST(Mp4Samples, AreShownWhenTheEditsSaySo)
@@ -43,17 +54,23 @@ TEST(Mp4Samples, AreShownWhenTheEditsSaySo)
         }
         if (!c.edits.empty())
             film.edits = text.edits = Box("edts", { Box("elst", { Zeros(4), BigEndian(c.edits.size(), 4), list }) });
-        const Bytes file = MakeMp4({ film, text });
-        MemoryStore store;
-        ASSERT_TRUE(store.Append(file.data(), uint32_t(file.size())));
-        store.SetComplete();
-        Mp4Movie movie;
-        int64_t searched = 0;
-        ASSERT_EQ(movie.Parse(store, searched), Mp4Movie::Result::done);
         std::string pictures, texts;
-        for (const Mp4SampleRecord& record : ListSamples(movie, int64_t(file.size())))
+        for (const Mp4SampleRecord& record : SamplesOf(MakeMp4({ film, text })))
             (record.track ? texts : pictures) += std::to_string(record.time + record.composition) + ' ';
         EXPECT_EQ(pictures, c.pictures);
         EXPECT_EQ(texts, c.texts);
     }
+}
+
+TEST(Mp4Samples, MayBeSeenSoonerThanTheyAreCounted)
+{
+    TestPlayer player;
+    TestTrack film;
+    film.description = PictureEntry("VP6F", 64, 48, {});
+    film.samples = std::vector<Bytes>(4, Zeros(4));
+    film.offsets = { 0, 100, -100, 0 };
+    std::string pictures;
+    for (const Mp4SampleRecord& record : SamplesOf(MakeMp4({ film })))
+        pictures += std::to_string(record.time + record.composition) + ' ';
+    EXPECT_EQ(pictures, "0 200 100 300 ");
 }
