@@ -136,7 +136,8 @@ void ChannelPass::ProduceGrowingSound()
         const int made = count > 0 && (!m_sound.starved || m_sound.complete) ? Decode(count) : 0;
         Advance(made);
         CountPlayed(made);
-        m_channel.m_position += made;
+        if (m_format.key != SoundFormat::kScript) // which makes as much as it likes
+            m_channel.m_position += made;
         if (count > 0 && made == count)
             continue;
         const int status = m_channel.decoder->GetStatus();
