@@ -32,6 +32,13 @@ TEST(PacketClock, SpreadsBurstsAndNeverGoesBack)
     EXPECT_EQ(next(1100), 1100u); // the device paused
     clock.EndRun();
     EXPECT_EQ(next(1090), 1100u);
+
+    PacketClock old; // the machine's time begins anew after 49 days
+    for (uint32_t now = uint32_t(-100); now != 100; now += 20) {
+        old.EndRun();
+        EXPECT_TRUE(old.Take(now, 320, 16000));
+        EXPECT_EQ(old.Last(), now);
+    }
 }
 
 TEST(PacketClock, IsOnTimeSoonAfterTheMachineStoodStill)
