@@ -55,8 +55,10 @@ public:
     {
         if (m_process <= 0)
             return;
-        kill(m_process, SIGTERM);
-        waitpid(m_process, nullptr, 0);
+        while (waitpid(m_process, nullptr, WNOHANG) == 0) { // it misses a signal that comes as it falls asleep
+            kill(m_process, SIGTERM);
+            usleep(20000);
+        }
         m_process = -1;
     }
 
