@@ -59,7 +59,7 @@ public:
     tle_font_set* Fonts() const { return m_fonts; }
 
     // Shows a box for every character; for text whose fonts aren't there.
-    tle_font* BuiltinNotdefFont(Toplevel* errors);
+    tle_font* BuiltinNotdefFont(bool isBold, bool isItalic, Toplevel* errors);
 
     // The record that draws a font's glyphs.
     static CharacterDef& CharacterOf(tle_font& font);
@@ -83,7 +83,7 @@ private:
     tle_font_set* m_fonts;
     tle_engine* m_engine;
     struct tle_font_source* m_notdefSource = nullptr;
-    tle_font* m_notdefFont = nullptr;
+    tle_font* m_notdefFonts[4] = {}; // by their style
 };
 
 // Nothing when the status tells of no failure. Without a toplevel the entry is left.

@@ -117,7 +117,7 @@ void LayOut(tle_font* font, const std::u16string& text, int32_t width, int level
     tle_allocator* const allocator = tle_heap_allocator();
     tle_status status = 0;
     tle_host host
-        = { [](tle_host*, tle_allocator*, tle_status*, const std::u16string_view&) -> tle_font* { return nullptr; } };
+        = { [](tle_host*, tle_status*, const std::u16string_view&, const tle_font&) -> tle_font* { return nullptr; } };
     tle_engine* const engine = tle_create_engine(allocator, &status, &host);
     const tle_locale* const locale = tle_locale_lookup(isEastAsian ? "ja" : "en", 2);
     tle_justifier* const justifier = isEastAsian ? tle_create_ea_justifier(allocator, &status, locale)

@@ -168,24 +168,26 @@ private:
     int MapWithOthers(int start, int end)
     {
         const tle_element& first = m_buffer[start];
-        if (first.script == m_lastScript && m_lastFont && first.locale == m_lastLocale) {
+        if (first.script == m_lastScript && m_lastFont && first.locale == m_lastLocale && first.font == m_lacking) {
             if (const int made = MapWith(start, end, m_lastFont))
                 return made;
         }
         tle_fallback_iter fonts(m_engine, first.script, first.code, first.locale);
         while (fonts.HasNext()) {
-            tle_font* const font = fonts.Next(&m_buffer.status);
+            tle_font* const font = fonts.Next(&m_buffer.status, *first.font);
             if (m_buffer.status)
                 return 0;
             if (!font)
                 continue;
             const uint8_t script = m_buffer[start].script;
             const tle_locale* const locale = m_buffer[start].locale;
+            const tle_font* const lacking = m_buffer[start].font;
             if (const int made = MapWith(start, end, font)) {
                 if (fonts.IsFirst()) {
                     m_lastFont = font;
                     m_lastScript = script;
                     m_lastLocale = locale;
+                    m_lacking = lacking;
                 }
                 return made;
             }
@@ -219,6 +221,7 @@ private:
     tle_font* m_lastFont = nullptr; // the first choice for this script and language
     int m_lastScript = -1;
     const tle_locale* m_lastLocale = nullptr;
+    const tle_font* m_lacking = nullptr;
 };
 
 // ---- After the features

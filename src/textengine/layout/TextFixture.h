@@ -95,7 +95,7 @@ protected:
     struct Host : tle_host {
         Host()
         {
-            resolve_font = [](tle_host* self, tle_allocator*, tle_status*, const std::u16string_view& name) {
+            resolve_font = [](tle_host* self, tle_status*, const std::u16string_view& name, const tle_font&) {
                 const auto& fonts = static_cast<Host*>(self)->fonts;
                 const auto found = fonts.find(std::u16string(name));
                 return found != fonts.end() ? found->second : nullptr;

@@ -79,7 +79,7 @@ tle_font* FontDescriptionObject::findFont(TextEngineHost& engine, ScriptThread* 
         }
     }
     ThrowTextEngineError(status, toplevel());
-    return font ? font : engine.BuiltinNotdefFont(toplevel());
+    return font ? font : engine.BuiltinNotdefFont(style & kBold, style & kItalic, toplevel());
 }
 
 bool FontDescriptionClass::hasEmbeddedFont(String* fontName, int32_t style)
