@@ -40,9 +40,7 @@ bool Call(NativeCallRecord* call, NetConnectionCore* connection)
 {
     CharString name;
     call->player->values.ToStringInto(Argument(call, 0), name);
-    const ScriptValue responder = Argument(call, 1);
-    return connection->Call(
-        name.Text(), responder.IsObject() ? responder.GetObject() : nullptr, Rest(call, 2), RestCount(call, 2));
+    return connection->Call(name.Text(), Argument(call, 1).GetReferred(), Rest(call, 2), RestCount(call, 2));
 }
 
 // Of the ends of a connection that is made of datagrams.

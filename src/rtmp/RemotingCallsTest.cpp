@@ -174,6 +174,12 @@ TEST_F(RemotingCallsTest, SitesMayWantNoCalls)
     EXPECT_TRUE(requests.empty());
 }
 
+TEST_F(RemotingCallsTest, TimelinesHearResults)
+{
+    answers = { Counted(0) + Counted(0) + Counted(1) + Answer("/2/onResult", Sized(Text("yes"))) };
+    EXPECT_EQ(Run("onResult = function (v) { trace(v); }; c.call('a', this);", "yes\n"), "true false\nyes\n");
+}
+
 TEST_F(RemotingCallsTest, WhatCameBeforeTheDamageCounts)
 {
     answers = { Counted(0) + Counted(0) + Counted(2) + Answer("/2/onResult", Sized(Text("yes")))

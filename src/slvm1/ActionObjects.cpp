@@ -195,7 +195,7 @@ void ActionRun::Delete(bool hasObject)
     if (!target)
         target = m_player.movies.HomeOf(m_entry->clip);
     const ScriptValue owner = hasObject ? Pop() : ScriptValue();
-    ScriptObject* object = owner.IsObject() || owner.IsClipRef() ? m_values.ToObject(owner) : nullptr;
+    ScriptObject* object = owner.GetReferred();
     // Old content deletes variables with whatever stands in front of the name.
     const bool isVariable = !hasObject || (!object && m_frame->swfVersion < 7);
     const bool deleted

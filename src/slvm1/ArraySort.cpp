@@ -115,11 +115,8 @@ double ArraySorter::CompareFields(const ScriptValue& a, const ScriptValue& b)
 {
     if (fieldCount == 0)
         return CompareValues(a, b, options);
-    const auto objectIn = [this](const ScriptValue& value) {
-        return value.IsObject() || value.IsClipRef() ? m_player.values.ToObject(value) : nullptr;
-    };
-    ScriptObject* const first = objectIn(a);
-    ScriptObject* const second = objectIn(b);
+    ScriptObject* const first = a.GetReferred();
+    ScriptObject* const second = b.GetReferred();
     m_isMixed |= !first != !second;
     if (!first || !second)
         return CompareValues(a, b, fields[0].options);

@@ -237,9 +237,7 @@ void ButtonDispatchProc(NativeCallRecord* call)
         kSetBlendMode
     };
     CorePlayer& player = *call->player;
-    ScriptObject* object = call->thisValue.IsClipRef() ? call->thisValue.GetClipRef()->Get()
-        : call->thisValue.IsObject()                   ? call->thisValue.GetObject()
-                                                       : nullptr;
+    ScriptObject* object = call->thisValue.GetReferred();
     if (!object)
         return;
     if (call->method == kConstructor) {

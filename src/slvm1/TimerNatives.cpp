@@ -88,9 +88,7 @@ ScriptThread* OwnerOfTimer(const CorePlayer& player, const ScriptObject& target)
 void SetTimer(NativeCallRecord* call, bool repeats)
 {
     CorePlayer& player = *call->player;
-    ScriptObject* object = call->arguments[0].IsObject() || call->arguments[0].IsClipRef()
-        ? player.values.ToObject(call->arguments[0])
-        : nullptr;
+    ScriptObject* object = call->arguments[0].GetReferred();
     if (!object)
         return;
     int next = 1;

@@ -313,9 +313,7 @@ void ClearVideo(SObject* node)
 
 void DispatchVideoNative(NativeCallRecord* call)
 {
-    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject()
-        : call->thisValue.IsClipRef()                       ? call->thisValue.GetClipRef()->Get()
-                                                            : nullptr;
+    ScriptObject* const object = call->thisValue.GetReferred();
     if (!object)
         return;
     if (call->method == kVideoConstructor) {

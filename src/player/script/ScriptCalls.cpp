@@ -89,9 +89,7 @@ private:
 bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
 {
     CorePlayer& player = m_player;
-    ScriptObject* object = thisValue.IsClipRef() ? thisValue.GetClipRef()->Get()
-        : thisValue.IsObject()                   ? thisValue.GetObject()
-                                                 : nullptr;
+    ScriptObject* object = thisValue.GetReferred();
     if (!object)
         return false;
     SuperObject* super = object->AsSuper();

@@ -199,7 +199,7 @@ void ScriptClasses::DropClassesOf(const SecurityContext& movie)
 
 bool ScriptClasses::InstanceOf(const ScriptValue& value, const ScriptValue& constructor)
 {
-    ScriptObject* object = value.IsObject() || value.IsClipRef() ? m_player.values.ToObject(value) : nullptr;
+    ScriptObject* object = value.GetReferred();
     ScriptObject* function = constructor.IsObject() ? constructor.GetObject() : nullptr;
     const ScriptValue* member = object && function ? function->FindMember(m_player.machine.known.prototype) : nullptr;
     if (!member || !member->IsObject())

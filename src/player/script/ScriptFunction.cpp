@@ -46,7 +46,7 @@ ScriptObject* SuperObject::HolderOf(const ScriptFunction* function) const
 {
     const ScriptObject* const made = PrototypeMadeFor(const_cast<ScriptFunction*>(function));
     ScriptObject* holder = nullptr;
-    ScriptObject* object = realThis.IsClipRef() ? realThis.GetClipRef()->Get() : realThis.GetObject();
+    ScriptObject* object = realThis.GetReferred();
     for (int depth = 0; object && depth < kMaxProtoDepth; depth++, object = object->ProtoObject()) {
         if (object == made || object->HasMethod(function))
             holder = object;

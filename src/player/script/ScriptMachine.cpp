@@ -167,7 +167,7 @@ void ScriptMachine::ConstructClip(ScriptThread* clip)
     const ScriptValue* prototype = constructor ? constructor->FindMember(known.prototype) : nullptr;
     if (prototype && prototype->IsObject())
         object->SetProto(prototype->GetObject(), 0);
-    if (ScriptObject* const source = m_player.values.ToObject(initial)) {
+    if (ScriptObject* const source = initial.GetReferred()) {
         ScriptPropertyIterator members(source);
         while (ScriptProperty* member = members.Next()) {
             const ScriptValue name = member->name;

@@ -440,10 +440,7 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
     }
     // An object that inherited from another site's clip would show its members to that site's
     // functions.
-    const ScriptObject* proto = property != &m_proto ? nullptr
-        : value.IsClipRef()                          ? value.GetClipRef()->Get()
-        : value.IsObject()                           ? value.GetObject()
-                                                     : nullptr;
+    const ScriptObject* proto = property == &m_proto ? value.GetReferred() : nullptr;
     if (proto && proto->IsForeign())
         return;
     StoreValue(property, value);
@@ -587,10 +584,7 @@ bool ScriptObject::Unwatch(const ScriptValue& name)
 
 ScriptObject* ScriptObject::ProtoObject() const
 {
-    const ScriptValue& value = m_proto.value;
-    if (value.IsObject())
-        return value.GetObject();
-    return value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
+    return m_proto.value.GetReferred();
 }
 
 ScriptObject* ScriptObject::GetProto()

@@ -77,6 +77,13 @@ ScriptName* ScriptValue::GetName() const
     return PointerOf<ScriptName>(m_word);
 }
 
+ScriptObject* ScriptValue::GetReferred() const
+{
+    if (IsClipRef())
+        return GetClipRef()->Get();
+    return IsObject() ? GetObject() : nullptr;
+}
+
 bool ScriptValue::SameKind(const ScriptValue& a, const ScriptValue& b)
 {
     const auto group = [](const ScriptValue& value) {

@@ -102,6 +102,7 @@ public:
     ScriptObjectRef* GetClipRef() const;
     ScriptString* GetString() const;
     ScriptName* GetName() const;
+    ScriptObject* GetReferred() const; // the object, or the clip's; null for any other value
     ScriptString* GetStringChecked() const { return GetString(); }
     // The display node that a clip reference or object stands for, else null.
     SObject* GetNativePeer() const;
