@@ -329,9 +329,6 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
         else
             m_player.wishes.stageFocusRect = m_player.values.ToBoolean(value);
         break;
-    case kVisible:
-        SetDisplayProperty(node, number, m_player.values.ToBoolean(value));
-        break;
     default: {
         const double given = m_player.values.ToNumber(value);
         if (clip->node == node && !IsNaN(given)) // the conversion may have removed it
