@@ -48,14 +48,15 @@ size_t GroupMembers::OwnPlaces(size_t maxNeighbors)
     return maxNeighbors > 1 ? std::max<size_t>((maxNeighbors - 1) / 2, 1) : 0;
 }
 
-// Where all have room for each other, everybody talks to everybody. Else there is room for those who come later.
+// Where all have room for each other, and for one or two more, everybody talks to everybody. Nobody takes all places,
+// since those who come later would be alone.
 std::vector<std::string> GroupMembers::ToCall(size_t maxNeighbors)
 {
     std::vector<std::string> peerIds;
     if (!std::exchange(m_mayCall, false))
         return peerIds;
     const size_t few = std::max<size_t>(OwnPlaces(maxNeighbors), 1);
-    const bool isSmall = m_members.size() <= maxNeighbors;
+    const bool isSmall = m_members.size() + maxNeighbors / 4 <= maxNeighbors;
     size_t own = 0, called = 0;
     using Candidate = std::tuple<int, size_t, std::string>;   // each member has another order
     std::map<std::string, std::vector<Candidate>> candidates; // by the neighbour that told of them

@@ -313,7 +313,8 @@ TEST_F(RtmfpGroupTest, LargeGroupsHoldTogether)
             one.AddListener();
             for (const RtmfpGroup& other : members) // as the server tells
                 one.AddMember(other.ownPeerId);
-            connect(1);
+            connect(3);
+            EXPECT_TRUE(one.NeighborCount() > 0 || members.size() == 1) << "number " << members.size();
         };
         int number = 1;
         while (members.size() < count)
