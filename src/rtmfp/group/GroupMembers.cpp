@@ -26,7 +26,7 @@ bool GroupMembers::MakeRoomFor(const std::string& toldBy)
     return true;
 }
 
-void GroupMembers::Add(const std::string& peerId, const std::string& toldBy)
+void GroupMembers::Add(const std::string& peerId, const std::string& toldBy, uint64_t nowMs)
 {
     if (peerId.size() != kPeerIdSize || peerId == m_ownPeerId || m_neighbors.Contains(peerId))
         return;
@@ -39,7 +39,17 @@ void GroupMembers::Add(const std::string& peerId, const std::string& toldBy)
     if (toldBy.empty())
         member->second.toldBy.clear();
     member->second.isWorthACall = true;
+    member->second.toldMs = nowMs;
     m_mayCall = true;
+}
+
+// Neighbours tell again and again of theirs, but nobody tells who has left.
+size_t GroupMembers::Count(uint64_t nowMs) const
+{
+    constexpr uint64_t kLatelyMs = 60000;
+    return size_t(std::ranges::count_if(m_members, [&](const auto& member) {
+        return m_neighbors.Contains(member.first) || nowMs - member.second.toldMs <= kLatelyMs;
+    }));
 }
 
 // Each member calls a few others at random, which holds a large group together.

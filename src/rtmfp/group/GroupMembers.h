@@ -16,9 +16,9 @@ public:
     }
 
     // One that is worth a call. Some are told of by a neighbour, which may invent them.
-    void Add(const std::string& peerId, const std::string& toldBy = {});
+    void Add(const std::string& peerId, const std::string& toldBy, uint64_t nowMs);
     bool Knows(const std::string& peerId) const { return m_members.contains(peerId); }
-    size_t Count() const { return m_members.size(); } // neighbours included
+    size_t Count(uint64_t nowMs) const; // neighbours, and those of whom somebody has lately told
 
     std::vector<std::string> ToCall(size_t maxNeighbors);
     void CallAgain() { m_mayCall = true; } // a member may have become worth a call
@@ -36,6 +36,7 @@ private:
         bool isCalled = false;
         int failedCalls = 0;
         std::string toldBy = {};
+        uint64_t toldMs = 0;
         bool isOwn = false; // a neighbour that was called
     };
 

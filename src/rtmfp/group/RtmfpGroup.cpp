@@ -47,7 +47,7 @@ void RtmfpGroup::AddMember(const std::string& peerId, const std::string& toldBy)
 {
     const LockGuard guard(m_lock);
     if (!specifier.isWithoutPeers)
-        m_members.Add(peerId, toldBy);
+        m_members.Add(peerId, toldBy, m_nowMs);
 }
 
 std::vector<std::string> RtmfpGroup::MembersToCall(size_t maxNeighbors)
@@ -126,7 +126,7 @@ size_t RtmfpGroup::NeighborCount()
 double RtmfpGroup::EstimatedMemberCount()
 {
     const LockGuard guard(m_lock);
-    return double(1 + m_members.Count());
+    return double(1 + m_members.Count(m_nowMs));
 }
 
 // --- Addresses

@@ -144,6 +144,16 @@ TEST_F(RtmfpGroupTest, WhoNeverAnswersIsCalledThreeTimes)
     EXPECT_TRUE(group.MembersToCall(8).empty());
 }
 
+TEST_F(RtmfpGroupTest, WhoHasLeftIsCountedForAWhileOnly)
+{
+    Join("G:0100020e4100", 3);
+    members.front().AddMember(std::string(kPeerIdSize, 'z'), members.back().ownPeerId);
+    Run(1000);
+    EXPECT_EQ(members.front().EstimatedMemberCount(), 4);
+    Run(61000);
+    EXPECT_EQ(members.front().EstimatedMemberCount(), 3);
+}
+
 TEST_F(RtmfpGroupTest, MessagesFindTheNearestMember)
 {
     Join(kSpecifier, 3);
