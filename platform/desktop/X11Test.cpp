@@ -243,6 +243,23 @@ TEST_F(X11Test, LettersHaveASizeThatDesktopsSet)
     XCloseDisplay(other);
 }
 
+TEST_F(X11Test, DoubleClicksMayBeAsSlowAsTheUserHasSetIt)
+{
+    ::Display* const other = XOpenDisplay(nullptr);
+    const Window owner = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 1, 1, 0, 0, 0);
+    constexpr char kSettings[] = "\0\0\0\0\1\0\0\0\1\0\0\0\0\0\x13\0Net/DoubleClickTime\0\7\0\0\0\x84\3\0";
+    const Atom name = XInternAtom(other, "_XSETTINGS_SETTINGS", False);
+    XChangeProperty(other, owner, name, name, 8, PropModeReplace, reinterpret_cast<const unsigned char*>(kSettings),
+        sizeof kSettings);
+    XSetSelectionOwner(other, XInternAtom(other, "_XSETTINGS_S0", False), owner, CurrentTime);
+    XSync(other, False);
+    ReopenDisplayForTest();
+    EXPECT_TRUE(PumpUntil([] { return GetDoubleClickTime() == 900; }));
+    XCloseDisplay(other);
+    ReopenDisplayForTest();
+    EXPECT_TRUE(PumpUntil([] { return GetDoubleClickTime() == 500; }));
+}
+
 TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
 {
     const HWND window = Show(u"first", { 0, 0, 300, 200 });
