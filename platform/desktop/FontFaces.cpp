@@ -1,5 +1,8 @@
 #include "platform/desktop/FontFaces.h"
 
+#include "FontWithLetter.h"
+#include "platform/desktop/Fonts.h"
+
 #include <algorithm>
 #include <iterator>
 #include <map>
@@ -87,4 +90,11 @@ std::shared_ptr<FontFace> OpenFontFace(const LOGFONTW& font, char32_t character)
         answers->clear();
     answers->emplace(std::move(question), face);
     return face;
+}
+
+std::u16string FamilyWith(const LOGFONTW& font, char32_t character)
+{
+    std::lock_guard hold(TextLock());
+    const std::shared_ptr<FontFace> face = OpenFontFace(font, character);
+    return face ? face->Family() : std::u16string();
 }

@@ -19,8 +19,9 @@ public:
     bool IsOpen() const { return m_face; }
     bool Has(char32_t character) const { return GlyphOf(character); }
     FT_UInt GlyphOf(char32_t character) const; // 0: it has none
-    FT_Face Get() const { return m_face; }     // at the size of its last use
-    hb_font_t* Shaper(int emHeight);           // measures in 64ths of a pixel
+    const std::u16string& Family() const { return m_file.family; }
+    FT_Face Get() const { return m_face; } // at the size of its last use
+    hb_font_t* Shaper(int emHeight);       // measures in 64ths of a pixel
 
 private:
     const FontFile m_file;

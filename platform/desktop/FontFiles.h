@@ -10,6 +10,7 @@
 struct FontFile {
     std::string path;
     int index = 0; // of the font in the file
+    std::u16string family;
 };
 
 // character: one that the font must have; 0 for any, which is found when there are fonts at all.
