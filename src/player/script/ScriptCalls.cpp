@@ -386,8 +386,10 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
         chain = nullptr;
         if (ScriptObject* global = player.classes.GetGlobalObject())
             chain = ScopeNode::Create(&player, ScriptValue::FromObject(global), nullptr);
-        if (m_request.target)
+        if (m_request.target) {
             chain = ScopeNode::Create(&player, ScriptValue().InitMovieClipRef(m_request.target), chain);
+            chain->isTimeline = true;
+        }
     }
     frame->scopeChain = ScopeNode::Create(&player, frame->activation, chain);
 }
