@@ -53,7 +53,8 @@ AccessibleStage::Content AccessibleStage::Walk(SObject* node)
     if (node->kind != kKindStage) {
         RECT seen, place;
         IntRectToRECT(node->GetStageBounds(), place);
-        if (!IntersectRect(&seen, &place, &m_client))
+        const bool mayHoldUnseenButtons = IsRectEmpty(&place) && node->firstChild;
+        if (!mayHoldUnseenButtons && !IntersectRect(&seen, &place, &m_client))
             return kNothing;
     }
     switch (node->kind) {

@@ -315,6 +315,9 @@ static IntRect GetButtonBounds(SObject& self, Matrix2D& space, Strokes strokes)
             if (SObject* node = self.GetPlayer()->GetStateNode(self, state))
                 bounds.UnionWith(node->GetBoundsInSpace(space, strokes));
         }
+        // One that can't be seen lies where it can be clicked.
+        if (SObject* area = bounds.IsEmpty() ? self.GetPlayer()->GetStateNode(self, kStateHitTest) : nullptr)
+            bounds = area->GetBoundsInSpace(space, strokes);
         return bounds;
     }
     TimelineHooks* movie = self.character->movie;
