@@ -24,6 +24,7 @@ def case(desktop):
     for role in ROLES:
         expect(reader.ask(f"len(parts('{role}', '{role}'))") == 1, f"readers don't hear that there is a {role}")
     expect(reader.ask("parts('slider')[0].get_value_iface().get_current_value()") == 40, "readers don't hear the slider's value")
+    expect(reader.ask("parts('slider')[0].get_attributes()['valuetext']") == "40", "nor as the text that the component gives")
     states = reader.ask("[parts('tree item')[0].get_state_set().contains(state) for state in "
                         "(Atspi.StateType.EXPANDABLE, Atspi.StateType.SELECTED, Atspi.StateType.FOCUSED)]")
     expect(states == [True, True, False], f"of a closed folder readers hear {states}")

@@ -410,6 +410,17 @@ void GetValue(AtkValue* object, double* number, char** text)
         *text = g_strdup(value.c_str());
 }
 
+// What it is set to may be no number, such as the entry of a closed drop-down list.
+AtkAttributeSet* GetAttributes(AtkObject* object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    if (!facts || !facts->isComponent || facts->value.empty())
+        return nullptr;
+    AtkAttribute* const value = g_new(AtkAttribute, 1);
+    *value = { g_strdup("valuetext"), g_strdup(facts->value.c_str()) };
+    return g_slist_prepend(nullptr, value);
+}
+
 void MakeValue(gpointer given, gpointer)
 {
     static_cast<AtkValueIface*>(given)->get_value_and_text = GetValue;
@@ -429,6 +440,7 @@ void MakeClass(gpointer given, gpointer)
     objects->get_index_in_parent = GetIndex;
     objects->get_role = GetRole;
     objects->ref_state_set = RefStates;
+    objects->get_attributes = GetAttributes;
 }
 
 void Implement(GType type, GType interfaceType, GInterfaceInitFunc make)
