@@ -648,6 +648,19 @@ gboolean TellChanges(gpointer given)
     return G_SOURCE_REMOVE;
 }
 
+// Whoever closes a menu hears where the keys are now.
+void TellFocusAgain()
+{
+    for (const auto& [window, known] : s_windows) {
+        for (const auto& [id, node] : known.nodes) {
+            const auto place = known.places.find(id);
+            if (known.isActive && place != known.places.end()
+                && known.objects[place->second].state & STATE_SYSTEM_FOCUSED)
+                atk_object_notify_state_change(&node->parent, ATK_STATE_FOCUSED, TRUE);
+        }
+    }
+}
+
 // Asks the window anew.
 void Refresh(HWND window, KnownWindow& known)
 {
@@ -698,10 +711,13 @@ void UpdateAccessibleWindows()
         s_order.erase(s_order.begin() + ptrdiff_t(i));
         g_signal_emit_by_name(application, "children-changed::remove", int(i), node, nullptr);
         KnownWindow& known = s_windows[window];
+        const bool wasMenu = known.objects.front().role == ROLE_SYSTEM_MENUPOPUP;
         while (!known.nodes.empty())
             Drop(known, known.nodes.begin()->first);
         s_windows.erase(window);
         g_object_unref(node);
+        if (wasMenu && std::ranges::none_of(now, IsOpenMenu))
+            TellFocusAgain();
     }
     for (const HWND window : now) {
         const bool isNew = !s_windows.contains(window);
