@@ -382,6 +382,29 @@ void PaintLine(HWND window, const EditState& state, HDC dc, const Line& line, in
     }
 }
 
+// For those who have a mouse only.
+void OpenMenu(HWND window, POINT point)
+{
+    constexpr struct {
+        const char16_t* text;
+        UINT key;
+    } kEntries[] = { { u"Cu&t", kCut }, { u"&Copy", kCopy }, { u"&Paste", kPaste }, { u"Select &All", kSelectAll } };
+    SetFocus(window);
+    ClientToScreen(window, &point);
+    const HMENU menu = CreatePopupMenu();
+    for (const auto& entry : kEntries) {
+        MENUITEMINFOW item {};
+        item.cbSize = sizeof item;
+        item.fMask = MIIM_STRING | MIIM_ID;
+        item.dwTypeData = const_cast<char16_t*>(entry.text);
+        item.wID = entry.key;
+        InsertMenuItemW(menu, 0xffff, FALSE, &item);
+    }
+    if (const int chosen = TrackPopupMenu(menu, TPM_RETURNCMD, int(point.x), int(point.y), 0, window, nullptr))
+        Type(window, WCHAR(chosen));
+    DestroyMenu(menu);
+}
+
 void Paint(HWND window)
 {
     PAINTSTRUCT paint;
@@ -516,6 +539,9 @@ LRESULT CALLBACK EditProcedure(HWND window, UINT message, WPARAM wParam, LPARAM 
         return 0;
     case WM_LBUTTONUP:
         ReleaseCapture();
+        return 0;
+    case WM_RBUTTONUP:
+        OpenMenu(window, PointOf(lParam));
         return 0;
 
     case EM_GETSEL:
