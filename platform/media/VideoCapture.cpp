@@ -42,6 +42,7 @@ struct CameraRun {
     void Deliver();
 
     std::shared_ptr<CameraHandle> handle;
+    VideoCaptureFormat wanted;
     int width = 0;
     int height = 0;
     int sourceRowBytes = 0;
@@ -177,6 +178,7 @@ std::vector<VideoCaptureFormat> GetVideoCaptureFormats(VideoCamera* camera)
 
 // ---- Frames
 
+// Some cameras take seconds for it.
 static bool SetFormat(CameraRun& run, const VideoCaptureFormat& format)
 {
     v4l2_format wanted = {};
@@ -239,6 +241,8 @@ bool CameraRun::ReadFrame()
 
 void CameraRun::Run()
 {
+    if (!SetFormat(*this, wanted))
+        return;
     while (!isStopping && ReadFrame()) { }
 }
 
@@ -248,8 +252,7 @@ bool StartVideoCamera(VideoCamera* camera, const VideoCaptureFormat& format,
     StopVideoCamera(camera);
     auto run = std::make_shared<CameraRun>();
     run->handle = camera->handle;
-    if (!SetFormat(*run, format))
-        return false;
+    run->wanted = format;
     run->onFrame = onFrame;
     run->user = user;
     auto* const held = new std::shared_ptr<CameraRun>(run);

@@ -97,18 +97,23 @@ TEST_F(VideoCaptureTest, OutlivesBadDevices)
     Sleep(30);
     StopVideoCamera(camera);
     m_camera.errorOfReads = 0;
+    CloseVideoCamera(camera);
 
-    m_camera.hangs = true;
-    ASSERT_TRUE(StartVideoCamera(camera, format, Received::OnFrame, &received));
-    Sleep(30); // until it hangs
-    const int count = received.count;
-    CloseVideoCamera(camera); // gives up on the thread
-    EXPECT_EQ(m_camera.users, 1);
-    m_camera.hangs = false;
-    for (int i = 0; i < 1000 && m_camera.users > 0; i++)
-        Sleep(1);
-    EXPECT_EQ(m_camera.users, 0);
-    EXPECT_EQ(received.count, count);
+    for (const bool hangsAtOnce : { true, false }) {
+        VideoCamera* const stuck = OpenVideoCamera(3);
+        m_camera.hangs = hangsAtOnce;
+        ASSERT_TRUE(StartVideoCamera(stuck, format, Received::OnFrame, &received));
+        m_camera.hangs = true;
+        Sleep(30); // until it hangs
+        const int count = received.count;
+        CloseVideoCamera(stuck); // gives up on the thread
+        EXPECT_EQ(m_camera.users, 1);
+        m_camera.hangs = false;
+        for (int i = 0; i < 1000 && m_camera.users > 0; i++)
+            Sleep(1);
+        EXPECT_EQ(m_camera.users, 0);
+        EXPECT_EQ(received.count, count);
+    }
 }
 
 // The types of the NAL units behind start codes of 4 bytes.

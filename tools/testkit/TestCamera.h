@@ -35,6 +35,11 @@ struct TestCamera {
     std::atomic<int> errorOfReads = 0; // not 0: what each of them fails with
     std::atomic<int> bytesMissing = 0; // of each frame
     std::atomic<bool> hangs = false;
+    void WaitWhileItHangs() const
+    {
+        while (hangs)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
 
     int width = 0; // the format as it was set
     int height = 0;
@@ -118,6 +123,7 @@ __attribute__((visibility("default"))) int v4l2_ioctl(int descriptor, unsigned l
         return TestCameraFails(EINVAL);
     }
     case VIDIOC_S_FMT: {
+        camera->WaitWhileItHangs();
         v4l2_pix_format& wanted = static_cast<v4l2_format*>(record)->fmt.pix;
         const TestCamera::Size* best = &camera->sizes[0];
         for (const TestCamera::Size& size : camera->sizes) {
@@ -145,8 +151,7 @@ __attribute__((visibility("default"))) ssize_t v4l2_read(int descriptor, void* b
     TestCamera* const camera = TestCameraOf(descriptor);
     if (!camera)
         return TestCameraFails(ENODEV);
-    while (camera->hangs)
-        std::this_thread::sleep_for(milliseconds(5));
+    camera->WaitWhileItHangs();
     if (camera->errorOfReads)
         return TestCameraFails(camera->errorOfReads);
     if (camera->waits)
