@@ -61,6 +61,13 @@ void Open(HWND combo)
     BeginMenuMode(popup);
 }
 
+int VisibleItems(HWND popup, HWND combo)
+{
+    RECT area;
+    GetClientRect(popup, &area);
+    return std::max(int(area.bottom) / ListItemHeight(combo), 1);
+}
+
 void Choose(HWND combo, int index)
 {
     ComboState* state = StateOf<ComboState>(combo);
@@ -70,9 +77,7 @@ void Choose(HWND combo, int index)
     if (PopupState* list = StateOf<PopupState>(state->popup)) {
         list->hot = index;
         const HWND popup = state->popup;
-        RECT area;
-        GetClientRect(popup, &area);
-        const int visible = std::max(int(area.bottom) / ListItemHeight(combo), 1);
+        const int visible = VisibleItems(popup, combo);
         state->first = std::clamp(state->first, std::max(index - visible + 1, 0), index);
         InvalidateRect(popup, nullptr, TRUE);
     }
@@ -161,9 +166,7 @@ int ItemAt(HWND popup, POINT point)
 
 void ScrollPopup(HWND popup, HWND combo, int items)
 {
-    RECT area;
-    GetClientRect(popup, &area);
-    const int visible = std::max(int(area.bottom) / ListItemHeight(combo), 1);
+    const int visible = VisibleItems(popup, combo);
     if (ComboState* state = StateOf<ComboState>(combo))
         state->first = std::clamp(state->first + items, 0, std::max(int(state->items.size()) - visible, 0));
     InvalidateRect(popup, nullptr, TRUE);
@@ -289,6 +292,11 @@ LRESULT CALLBACK ComboPopupProcedure(HWND window, UINT message, WPARAM wParam, L
     }
     PopupState* state = StateOf<PopupState>(window);
     const HWND combo = state ? state->combo : nullptr;
+    ComboState* const list = StateOf<ComboState>(combo);
+    const bool isForBar = message == WM_LBUTTONDOWN || message == WM_MOUSEMOVE || message == WM_LBUTTONUP;
+    if (isForBar && list
+        && DragListPosition(window, *list, VisibleItems(window, combo), message, wParam, PointOf(lParam)))
+        return 0;
     switch (message) {
     case WM_PAINT:
         PaintPopup(window);
