@@ -75,10 +75,11 @@ void TimerObject::stop()
     m_timer = nullptr;
 }
 
+// The player numbers those of all sites together.
 void TimerObject::clear(VMObject* global, uint32_t id)
 {
     auto* const timer = dynamic_cast<Running*>(ScriptVmHost::Of(global)->player->machine.timers->Find(id));
-    if (timer && timer->object()->slots.m_closure)
+    if (timer && timer->object()->slots.m_closure && timer->object()->toplevel() == global->toplevel())
         timer->object()->stop();
 }
 
