@@ -10,13 +10,6 @@
 
 #include <cstring>
 
-static constexpr uint32_t kVersionOfVectors = 7; // of content since SWF 10
-
-static bool HasVectors(Toplevel* toplevel)
-{
-    return static_cast<MovieToplevel*>(toplevel)->host()->chooseSwfCompatVersion() >= kVersionOfVectors;
-}
-
 bool IsMovieClip(Toplevel* toplevel, Atom value)
 {
     return value.isObject() && static_cast<MovieToplevel*>(toplevel)->isInstance<"MovieClip">(value);
@@ -55,8 +48,6 @@ VMObject* MakeXmlDocument(Toplevel* toplevel, String* text)
 
 bool PlayerAmf3Input::readSpecially(Amf3Marker marker, Atom& value)
 {
-    if (marker >= Amf3Marker::VectorInt && !HasVectors(toplevel()))
-        toplevel()->throwRangeError(ScriptError::OutOfRange);
     if (marker != Amf3Marker::XMLDocument)
         return false;
     uint32_t length;
@@ -80,7 +71,10 @@ bool PlayerAmf3Output::writeSpecially(Atom value)
             writeText(text);
         return true;
     }
-    if (!object->traits()->isDictionary() || HasVectors(toplevel()))
+    // Servers of older content may know no dictionaries.
+    constexpr uint32_t kVersionOfDictionaries = 7; // of content since SWF 10
+    auto* const host = static_cast<MovieToplevel*>(toplevel())->host();
+    if (!object->traits()->isDictionary() || host->chooseSwfCompatVersion() >= kVersionOfDictionaries)
         return false;
     writePlainObject(object);
     return true;

@@ -5,7 +5,7 @@
 
 // What the player adds to the formats that objects are written in: clips stay behind, XML
 // documents of the older kind have a form of their own, and content that was made before
-// there were dictionaries and vectors gets none.
+// there were dictionaries writes them as plain objects.
 
 bool IsMovieClip(Toplevel* toplevel, Atom value);
 String* TextOfXmlDocument(Toplevel* toplevel, Atom value); // null for anything else

@@ -34,6 +34,20 @@ const saved:SharedObject = SharedObject.getLocal("settings", "/"), settings:Sett
     }
 }
 
+// It can't name their classes, but keeps what newer ones have saved.
+TEST(SavedData, AnOlderMovieKeepsListsOfNumbers)
+{
+    const auto play = [](int version, const std::string& text) {
+        const std::string getting = "import zyrel.net.*; const saved:SharedObject = SharedObject.getLocal('a', '/'), ";
+        const ScriptFile files[] = { { "test", getting + "all:Object = saved.data;" + text } };
+        MoviePlayer player;
+        return player.Run(MoviePlayer::Compile(files), nullptr, 3, version);
+    };
+    EXPECT_EQ(play(15, "all.list = new <int>[1, 2]; all.name = 'Ann'; trace(saved.flush());"), "flushed\n");
+    EXPECT_EQ(play(9, "trace(all.list, all.name); all.name = 'Bob'; trace(saved.flush());"), "1,2 Ann\nflushed\n");
+    EXPECT_EQ(play(15, "trace(all.list is Vector.<int>, all.name); saved.clear();"), "true Bob\n");
+}
+
 // Also while others keep the one that was there before, with its data. The last ones come as bytes.
 TEST(SavedData, ASectionFindsItsOwnClassesAgain)
 {
