@@ -219,6 +219,7 @@ TEST_F(FilmServer, ResumedFilmsWithoutABufferRepeatNothing)
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
     Stream().Call("pause", nullptr, nullptr, 0);
     Stream().Call("pause", nullptr, nullptr, 0);
+    EXPECT_GT(Stream().BufferLength(), 1500) << "other servers just go on behind that";
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
     for (uint32_t ms = 500; ms < 3000; ms += 100)
         SendSound(ms);
