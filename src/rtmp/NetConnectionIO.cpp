@@ -97,6 +97,13 @@ void NetConnectionIO::Close()
     m_wake->Wake();
 }
 
+// The server could be heard no more. Who waits for that to show loses a minute of the meeting.
+void NetConnectionIO::OnNetworkChange()
+{
+    if (m_transport)
+        m_transport->EndIfMoved();
+}
+
 void NetConnectionIO::Abort()
 {
     Close();

@@ -120,8 +120,10 @@ void NetConnections::OnNetworkChange()
 {
     for (int i = 0; i < m_connections.Count(); i++) {
         auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
-        if (connection && connection->IO() && connection->IsConnected())
-            connection->DispatchStatus("NetConnection.Connect.NetworkChange", "status");
+        if (!connection || !connection->IO() || !connection->IsConnected())
+            continue;
+        connection->DispatchStatus("NetConnection.Connect.NetworkChange", "status");
+        connection->IO()->OnNetworkChange();
     }
 }
 
