@@ -259,6 +259,8 @@ AtkStateSet* RefStates(AtkObject* object)
     }
     if (facts->hasText && !(facts->state & STATE_SYSTEM_READONLY))
         atk_state_set_add_state(states, ATK_STATE_EDITABLE);
+    if (facts->isMultiline) // else readers never find its last line empty
+        atk_state_set_add_state(states, ATK_STATE_MULTI_LINE);
     if (node->id == 0 && s_windows[node->window].isActive)
         atk_state_set_add_state(states, ATK_STATE_ACTIVE);
     return states;

@@ -120,6 +120,7 @@ void ControlWalk::AddField(HWND control, AccessibleFacts& facts)
     const std::u16string_view view = text;
     facts.role = ROLE_SYSTEM_TEXT;
     facts.hasText = true;
+    facts.isMultiline = style & ES_MULTILINE;
     facts.value = ToUtf8(text);
     facts.selectionStart = CountCharacters(view.substr(0, begin));
     facts.selectionEnd = CountCharacters(view.substr(0, end));

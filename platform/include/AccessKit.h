@@ -74,6 +74,7 @@ struct AccessibleFacts {
     std::string action;                       // what pressing it does; empty: nothing
     bool isComponent = false;                 // with a value, or children that can be selected
     bool hasText = false;                     // the value is text that can be gone through
+    bool isMultiline = false;
     int selectionStart = 0, selectionEnd = 0; // in it, in characters; the second is the caret
     std::vector<int> lines;                   // where those begin that are seen; empty: at line feeds only
     RECT place = {};                          // on the screen

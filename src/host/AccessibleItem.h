@@ -15,7 +15,6 @@ struct AccessibleStage::Item {
     bool isPicture = false; // without a text of its own
     bool isLabel = false;   // may become the name of something else
     bool wantsLabel = false;
-    bool isMultiline = false;
     bool isScripted = false;
     std::vector<AccessibleFacts> elements; // of a scripted object
     int64_t focusedElement = 0;

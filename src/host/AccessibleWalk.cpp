@@ -149,7 +149,7 @@ AccessibleStage::Content AccessibleStage::AddText(SObject* node)
     item.facts.description = properties.description;
     DescribeText(node, item.facts);
     item.isLabel = m_hasLabels;
-    item.isMultiline = isMultiline;
+    item.facts.isMultiline = isMultiline;
     return kObject;
 }
 
@@ -160,11 +160,10 @@ AccessibleStage::Content AccessibleStage::AddField(SObject* node)
     if (properties.isSilent || !field)
         return kSimple;
     Item& item = Add(node, ROLE_SYSTEM_TEXT);
-    bool isMultiline;
     item.facts.name = properties.name;
     item.facts.description = properties.description;
     item.facts.shortcut = properties.shortcut;
-    item.facts.value = TextOf(node, isMultiline);
+    item.facts.value = TextOf(node, item.facts.isMultiline);
     item.facts.hasText = true;
     if (GetNodeSwitch(*node, "tabEnabled", true))
         item.facts.state |= STATE_SYSTEM_FOCUSABLE;
