@@ -11,6 +11,7 @@
 #include "player/VmHostHooks.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 
 #include "windows.h"
 
@@ -280,7 +281,7 @@ bool AccessibleStage::Press(int64_t id)
         NoteWriting(false);
         if (const auto implementation = AccessImplementation::Of(*node)) {
             isDone = implementation->Press(element);
-        } else if (element == 0) {
+        } else if (element == 0 && GetNodeSwitch(*node, "enabled", true)) {
             m_host.Display().SetFocus(node);
             isDone = m_host.Display().PressFocusedButton();
         }

@@ -129,6 +129,21 @@ TEST_F(AccessibleStageTest, FindsWhatMeansSomethingAndNamesIt)
     EXPECT_FALSE(m_stage->Press(button.id)) << "it has gone";
 }
 
+TEST_F(AccessibleStageTest, DisabledButtonsAreCalledSoAndStayUnpressed)
+{
+    Start(R"(
+        const face:Sprite = box(0, 0, null);
+        const button:SimpleButton = new SimpleButton(face, face, face, face);
+        button.enabled = false;
+        button.addEventListener("click", function (event:MouseEvent):void { removeChild(button); });
+        addChild(button);
+    )");
+    const AccessibleFacts button = Objects()[1];
+    EXPECT_TRUE(button.state & STATE_SYSTEM_UNAVAILABLE);
+    EXPECT_FALSE(m_stage->Press(button.id));
+    EXPECT_EQ(Objects()[1].id, button.id);
+}
+
 TEST_F(AccessibleStageTest, TextsAreGoneThroughByLetter)
 {
     Start(R"(
