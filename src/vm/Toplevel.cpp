@@ -574,6 +574,7 @@ ClassClosure* Toplevel::getAliasClass(String* alias)
 {
     const Atom cls = lookupAlias(m_core->internString(alias), false);
     ClassClosure* const found = cls.isObject() ? cls.object()->asClassClosure() : nullptr;
+    unknownAliases += !found && !alias->isEmpty();
     return found ? found : m_objectClass.get();
 }
 

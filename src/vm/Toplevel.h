@@ -182,7 +182,8 @@ public:
     static void registerClassAlias(VMObject* global, String* aliasName, ClassClosure* classObject); // natives
     static ClassClosure* getClassByAlias(VMObject* global, String* aliasName);
     String* aliasNameOfTraits(const Traits* traits); // empty without one
-    ClassClosure* getAliasClass(String* alias);      // Object for an unknown alias
+    ClassClosure* getAliasClass(String* alias);      // Object for an unknown alias, which counts
+    uint32_t unknownAliases = 0;
 
     // --- Global functions of script
 

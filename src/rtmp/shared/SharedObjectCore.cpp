@@ -132,23 +132,24 @@ bool SharedObjectCore::WriteProperties(SerialStream& out)
 constexpr uint32_t kAmf3 = 3; // in place of a version
 
 // A damaged value ends the reading and keeps what came before.
-void SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
+bool SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
 {
     ScriptObject* const data = Data();
     Amf0Serializer in(m_player, bytes, size);
     m_version = in.stream.ReadU32();
     if (m_version == kAmf3) { // SL3 content has written it in its own encoding, and keeps it
         m_isUnread = true;
-        return;
+        return true;
     }
     in.AddReference(data);
     while (in.stream.Remaining()) {
         ScriptValue name, value;
         if (in.ReadNamedValue(name, value, false) == Amf0Serializer::kObjectEnd || in.stream.Failed())
-            return;
+            return true;
         in.stream.ReadByte();
         data->DefineMember(name, value); // content may have given all objects a setter of that name
     }
+    return true;
 }
 
 bool SharedObjectCore::Serialize(std::string& content)
@@ -201,8 +202,9 @@ void SharedObjectCore::Load()
     ClearData();
     const SharedObjectFiles::Found found = SharedObjectFiles(*m_player->GetFileSystem()).Read(path, m_written);
     m_isUnread = found == SharedObjectFiles::Found::unreadable;
-    if (found == SharedObjectFiles::Found::content)
-        ReadProperties(reinterpret_cast<const uint8_t*>(m_written.data()), m_written.size());
+    if (found == SharedObjectFiles::Found::content
+        && !ReadProperties(reinterpret_cast<const uint8_t*>(m_written.data()), m_written.size()))
+        Serialize(m_written); // so the file keeps the classes of what isn't changed
 }
 
 void SharedObjectCore::ReadAgain()

@@ -34,18 +34,22 @@ const saved:SharedObject = SharedObject.getLocal("settings", "/"), settings:Sett
     }
 }
 
-// It can't name their classes, but keeps what newer ones have saved.
-TEST(SavedData, AnOlderMovieKeepsListsOfNumbers)
+// Version 9 has no name for lists of numbers.
+TEST(SavedData, AMovieKeepsWhatItHasNoClassesFor)
 {
-    const auto play = [](int version, const std::string& text) {
-        const std::string getting = "import zyrel.net.*; const saved:SharedObject = SharedObject.getLocal('a', '/'), ";
-        const ScriptFile files[] = { { "test", getting + "all:Object = saved.data;" + text } };
+    const auto play = [](int version, const std::string& before, const std::string& text) {
+        const std::string getting
+            = "const saved:SharedObject = SharedObject.getLocal('a', '/'), all:Object = saved.data;";
+        const std::string hero = "import zyrel.net.*; class Hero { public var name:String = 'Ann'; }";
+        const ScriptFile files[] = { { "test", hero + before + getting + text } };
         MoviePlayer player;
         return player.Run(MoviePlayer::Compile(files), nullptr, 3, version);
     };
-    EXPECT_EQ(play(15, "all.list = new <int>[1, 2]; all.name = 'Ann'; trace(saved.flush());"), "flushed\n");
-    EXPECT_EQ(play(9, "trace(all.list, all.name); all.name = 'Bob'; trace(saved.flush());"), "1,2 Ann\nflushed\n");
-    EXPECT_EQ(play(15, "trace(all.list is Vector.<int>, all.name); saved.clear();"), "true Bob\n");
+    const std::string alias = "registerClassAlias('Hero', Hero);";
+    EXPECT_EQ(play(15, alias, "all.list = new <int>[1, 2]; all.hero = new Hero(); trace(saved.flush());"), "flushed\n");
+    EXPECT_EQ(
+        play(9, "", "trace(all.list, all.hero.name); all.score = 5; trace(saved.flush());"), "1,2 Ann\nflushed\n");
+    EXPECT_EQ(play(15, alias, "trace(all.list, all.hero is Hero, all.score); saved.clear();"), "1,2 true 5\n");
 }
 
 // Also while others keep the one that was there before, with its data. The last ones come as bytes.

@@ -26,7 +26,7 @@ private:
     bool DeleteProperty(const std::string& name) override;
     bool IsSent(const ScriptValue& value) override;
     bool WriteProperties(SerialStream& out) override;
-    void ReadProperties(const uint8_t* bytes, size_t size) override;
+    bool ReadProperties(const uint8_t* bytes, size_t size) override;
     void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count) override;
     void RaiseSync(const ScriptValue& changes) override;
     void RaiseStatus(const ScriptValue& info) override;
