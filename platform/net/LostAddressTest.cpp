@@ -6,7 +6,7 @@
 #include <thread>
 
 // In a network of its own, so that the machine's addresses stay as they are.
-TEST(LostAddress, EndsTheUseOfAKeptConnection)
+TEST(LostAddress, EndsTheUseOfAConnection)
 {
     std::thread([] {
         if (!EnterOwnNetwork())
@@ -25,6 +25,8 @@ TEST(LostAddress, EndsTheUseOfAKeptConnection)
         SetInterfaceAddress("lo:1", "192.168.7.1");
         EXPECT_TRUE(here.IsIdle());
         EXPECT_FALSE(there.IsIdle());
+        char byte;
+        EXPECT_LE(there.Read(&byte, 1), 0); // and doesn't wait for minutes
         close(listener);
     }).join();
 }

@@ -80,7 +80,11 @@ bool NetTransport::WaitFor(short events, const std::atomic<int>& ms)
     while (!m_aborted) {
         const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
         pollfd waits[] = { { m_socket, events, 0 }, { m_wake, POLLIN, 0 } };
-        const int ready = poll(waits, 2, int(std::max<int64_t>(ms - waited, 0)));
+        const int64_t left = std::max<int64_t>(ms - waited, 0);
+        constexpr int64_t kLookMs = 1000; // whether this machine has moved
+        const int ready = poll(waits, 2, int(std::min(left, kLookMs)));
+        if (ready == 0 && left > kLookMs && !HasLostAddress(m_socket))
+            continue;
         if (ready == 0 || (ready < 0 && errno != EINTR))
             return Fail(ready == 0 ? Error::timeout : Error::broken);
         if (ready > 0 && waits[0].revents && !m_aborted)
