@@ -385,6 +385,7 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
         if (marker == kTypedObject) {
             const CharString name = stream.ReadString(SerialStream::kShortString);
             constructor = m_player->classes.FindRegisteredClass(name.Text(), m_player->CurrentContext());
+            hasLostClasses |= !constructor;
         }
         const ScriptValue* prototype
             = constructor ? constructor->FindMember(m_player->machine.known.prototype) : nullptr;

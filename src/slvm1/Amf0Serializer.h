@@ -37,6 +37,7 @@ public:
     void AddReference(ScriptObject* object); // counts as written or read
 
     SerialStream stream;
+    bool hasLostClasses = false; // some that were read have no constructor here
 
 protected:
     // AMF3 data behind its marker, and objects that stand for values of the second machine.

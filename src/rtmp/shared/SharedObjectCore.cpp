@@ -145,11 +145,11 @@ bool SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
     while (in.stream.Remaining()) {
         ScriptValue name, value;
         if (in.ReadNamedValue(name, value, false) == Amf0Serializer::kObjectEnd || in.stream.Failed())
-            return true;
+            break;
         in.stream.ReadByte();
         data->DefineMember(name, value); // content may have given all objects a setter of that name
     }
-    return true;
+    return !in.hasLostClasses;
 }
 
 bool SharedObjectCore::Serialize(std::string& content)

@@ -143,13 +143,17 @@ TEST_F(SharedObjectTest, LocalDataComesBack)
                         "trace(s.flush()); s.data.late = 5; trace(s.getSize() > 10);"),
             "true\ntrue\ntrue\n");
     }
+    { // without the class, which the file keeps
+        Session session;
+        EXPECT_EQ(session.player.Run("var d = SharedObject.getLocal('n').data; trace(d.hero.name); d.late++;"), "Al\n");
+    }
     Session session;
     EXPECT_EQ(session.player.Run(classes
                   + "var d = SharedObject.getLocal('n').data; trace(d.hero.greet());"
                     "trace(d.list[1].a + d.late + (d.same === d.list[1]) + d.f);"
                     "var s = SharedObject.getLocal('n'); s.clear(); trace(s.data.late);"
                     "trace(SharedObject.getLocal('../n'));"),
-        "hi Al\nx5trueundefined\nundefined\nnull\n");
+        "hi Al\nx6trueundefined\nundefined\nnull\n");
 }
 
 TEST_F(SharedObjectTest, GettersMaySaveWhatIsBeingSaved)
