@@ -1,4 +1,5 @@
 #include "rtmp/NetConnectionNatives.h"
+#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
 #include "rtmp/NetConnectionCore.h"
@@ -40,7 +41,8 @@ bool Call(NativeCallRecord* call, NetConnectionCore* connection)
 {
     CharString name;
     call->player->values.ToStringInto(Argument(call, 0), name);
-    return connection->Call(name.Text(), Argument(call, 1).GetReferred(), Rest(call, 2), RestCount(call, 2));
+    const ScriptValue responder = call->player->targets.AsKnown(Argument(call, 1)); // no other site's clip
+    return connection->Call(name.Text(), responder.GetReferred(), Rest(call, 2), RestCount(call, 2));
 }
 
 // Of the ends of a connection that is made of datagrams.
