@@ -149,7 +149,7 @@ bool SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
         in.stream.ReadByte();
         data->DefineMember(name, value); // content may have given all objects a setter of that name
     }
-    return !in.hasLostClasses;
+    return !in.hasLostClasses && !in.stream.Failed();
 }
 
 bool SharedObjectCore::Serialize(std::string& content)
@@ -204,7 +204,7 @@ void SharedObjectCore::Load()
     m_isUnread = found == SharedObjectFiles::Found::unreadable;
     if (found == SharedObjectFiles::Found::content
         && !ReadProperties(reinterpret_cast<const uint8_t*>(m_written.data()), m_written.size()))
-        Serialize(m_written); // so the file keeps the classes of what isn't changed
+        Serialize(m_written); // so that the file keeps what nobody changes here
 }
 
 void SharedObjectCore::ReadAgain()

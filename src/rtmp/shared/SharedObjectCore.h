@@ -81,7 +81,7 @@ protected:
 
     // Of files. The first 32 bits are the version or the encoding.
     virtual bool WriteProperties(SerialStream& out);                // false: there was none
-    virtual bool ReadProperties(const uint8_t* bytes, size_t size); // false: some have lost their classes
+    virtual bool ReadProperties(const uint8_t* bytes, size_t size); // false: something is missing, or a class
 
     // What the content hears. A server calls functions that the content wrote, nothing else.
     virtual void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count);

@@ -40,7 +40,8 @@ TEST(SavedData, AMovieKeepsWhatItHasNoClassesFor)
     const auto play = [](int version, const std::string& before, const std::string& text) {
         const std::string getting
             = "const saved:SharedObject = SharedObject.getLocal('a', '/'), all:Object = saved.data;";
-        const std::string hero = "import zyrel.net.*; class Hero { public var name:String = 'Ann'; }";
+        const std::string hero = "import zyrel.net.*; class Hero { public var name:String = 'Ann'; }"
+                                 "class Strict { public function Strict(name:String) { } }";
         const ScriptFile files[] = { { "test", hero + before + getting + text } };
         MoviePlayer player;
         return player.Run(MoviePlayer::Compile(files), nullptr, 3, version);
@@ -49,6 +50,7 @@ TEST(SavedData, AMovieKeepsWhatItHasNoClassesFor)
     EXPECT_EQ(play(15, alias, "all.list = new <int>[1, 2]; all.hero = new Hero(); trace(saved.flush());"), "flushed\n");
     EXPECT_EQ(
         play(9, "", "trace(all.list, all.hero.name); all.score = 5; trace(saved.flush());"), "1,2 Ann\nflushed\n");
+    EXPECT_EQ(play(15, "registerClassAlias('Hero', Strict);", "all.more = 6; trace(saved.flush());"), "flushed\n");
     EXPECT_EQ(play(15, alias, "trace(all.list, all.hero is Hero, all.score); saved.clear();"), "1,2 true 5\n");
 }
 
