@@ -223,8 +223,16 @@ void RtmfpEndpoint::Receive(const RtmfpAddress& from, std::string_view datagram,
     const auto session
         = std::ranges::find_if(m_sessions, [=](const auto& one) { return sessionId && one->id == sessionId; });
     if (session != m_sessions.end()) {
-        (*session)->Receive(from, datagram, nowMs);
-        OnForwardedHellos(**session);
+        RtmfpSession& known = **session;
+        // The other end may have changed networks. But anybody can write another's address onto a datagram, and have
+        // him flooded, so who is there has to answer first.
+        if (known.Receive(datagram, nowMs) && from != known.far.address) {
+            if (IsGoodCookie(from, known.lastAnswer))
+                known.far.address = from;
+            else
+                m_datagrams.push_back({ from, known.MakeQuestion(MakeCookie(from, nowMs)) });
+        }
+        OnForwardedHellos(known);
         return;
     }
     std::string packet;

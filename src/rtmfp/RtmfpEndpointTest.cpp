@@ -215,6 +215,28 @@ TEST(RtmfpEndpoint, ASessionOutlastsAChangeOfNetworks)
     EXPECT_EQ(net.ann.heard["ben"].size(), 40u);
 }
 
+// Anybody can write another's address onto his datagrams, and have him flooded.
+TEST(RtmfpEndpoint, WhoNeverAnswersGetsNothingButAQuestion)
+{
+    Triangle net(7);
+    ASSERT_TRUE(net.Meet());
+    const auto film = net.ann.last->OpenFlow({ "film" });
+    for (int i = 0; i < 20; i++)
+        film->Send(MakeMessage(net.random, 100000));
+    net.Run(200);
+    size_t bytes = 0;
+    net.loses = [&](const TestNetwork::Node&, const RtmfpEndpoint::Datagram& datagram) {
+        const bool isThere = datagram.to.bytes[3] == 99;
+        bytes += isThere ? datagram.bytes.size() : 0;
+        return isThere;
+    };
+    net.ben.address.bytes[3] = 99;
+    net.ben.last->OpenFlow({ "word" })->Send("word");
+    net.Run(10000);
+    EXPECT_GT(bytes, 0u);
+    EXPECT_LT(bytes, 3000u);
+}
+
 TEST(RtmfpEndpoint, StrangersChangeNothing)
 {
     Triangle net(5);
@@ -787,7 +809,7 @@ TEST(RtmfpSession, EndsThatEchoNoStampsGetEverythingOnce)
     int sent = 0;
     const auto bring = [](std::multimap<uint64_t, std::string>& datagrams, RtmfpSession& to, uint64_t now) {
         for (; !datagrams.empty() && datagrams.begin()->first <= now; datagrams.erase(datagrams.begin()))
-            to.Receive({}, datagrams.begin()->second, now);
+            to.Receive(datagrams.begin()->second, now);
     };
     for (uint64_t now = 0; now < 20000; now++) {
         bring(toAnn, ann, now);

@@ -66,7 +66,7 @@ FUZZ_TARGET(RtmfpPackets)
     std::shared_ptr<RtmfpSendFlow> flow;
     ForEachPiece(data, size, [&](std::string_view piece) {
         session.Receive(
-            {}, sender.Seal(1, std::string(1, kFromResponder | (piece[0] & 0xFC)).append(piece.substr(1))), now);
+            sender.Seal(1, std::string(1, kFromResponder | (piece[0] & 0xFC)).append(piece.substr(1))), now);
         if (!flow && session.IsOpen()) {
             flow = session.OpenFlow({ "x" });
             for (int i = 0; i < 100; i++)

@@ -107,16 +107,14 @@ RtmfpReceiveFlow* RtmfpSession::FindReceiveFlow(uint64_t flowId)
 
 // --- Receiving
 
-void RtmfpSession::Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs)
+bool RtmfpSession::Receive(std::string_view datagram, uint64_t nowMs)
 {
     m_nowMs = nowMs;
     const uint64_t newest = m_in.LastNumber();
     std::string packet;
     if (m_state == State::ended || !m_in.Open(datagram, packet) || packet.empty()
         || (packet[0] & kFromMask) != (isInitiator ? kFromResponder : kFromInitiator))
-        return;
-    if (m_in.LastNumber() > newest) // the other end may have changed networks
-        far.address = from;
+        return false;
     constexpr uint64_t kSilenceMs = 1000;
     if (nowMs - m_lastHeardMs >= kSilenceMs) {
         m_backMs = nowMs;
@@ -132,6 +130,14 @@ void RtmfpSession::Receive(const RtmfpAddress& from, std::string_view datagram, 
         m_listener.OnSessionOpened(*this);
     }
     ReadPacket(packet);
+    return m_in.LastNumber() > newest;
+}
+
+std::string RtmfpSession::MakeQuestion(std::string_view text)
+{
+    std::string packet(1, char(isInitiator ? kFromInitiator : kFromResponder));
+    AppendChunk(packet, kPing, text);
+    return m_out.Seal(far.sessionId, packet);
 }
 
 void RtmfpSession::ReadPacket(std::string_view packet)
@@ -158,6 +164,7 @@ void RtmfpSession::OnChunk(uint8_t type, std::string_view payload)
         SendChunk(kPingReply, payload);
         break;
     case kPingReply:
+        lastAnswer = payload;
         if (payload == m_question)
             m_question.clear();
         break;

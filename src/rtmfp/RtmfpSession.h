@@ -80,7 +80,9 @@ public:
     // Also of a session that the other end hasn't used yet.
     bool HasEnded() const { return m_state == State::ended; }
     bool WasOpened() const { return m_wasOpened; }
-    void Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs);
+    bool Receive(std::string_view datagram, uint64_t nowMs); // true for the newest that the other end has sent
+    std::string MakeQuestion(std::string_view text);         // a datagram of its own
+    std::string lastAnswer;                                  // to such a question
     void Advance(uint64_t nowMs, bool takesMessages);
     bool MakeDatagram(uint64_t nowMs, std::string& datagram); // false when there is none to send
     uint64_t NextCallMs() const;
