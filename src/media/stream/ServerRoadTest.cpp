@@ -227,6 +227,14 @@ TEST_F(FilmServer, ResumedFilmsWithoutABufferRepeatNothing)
     for (uint32_t ms = 500; ms < 3000; ms += 100)
         SendSound(ms);
     EXPECT_LT(Stream().BufferLength(), 2500);
+
+    // When it just goes on, what begins later is the next film of the list.
+    Stream().Call("pause", nullptr, nullptr, 0);
+    Stream().Call("pause", nullptr, nullptr, 0);
+    SendSound(3000);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    SendSound(0);
+    EXPECT_GT(Stream().BufferLength(), 1500);
 }
 
 // The sender has started again, and the server says nothing of it.
