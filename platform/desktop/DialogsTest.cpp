@@ -137,6 +137,12 @@ TEST_F(DialogsTest, TheBarOfALongListIsDragged)
         const LVITEMW item { .mask = LVIF_TEXT, .iItem = i, .pszText = const_cast<WCHAR*>(u"row") };
         SendMessageW(list, LVM_INSERTITEMW, 0, reinterpret_cast<LPARAM>(&item));
     }
+    for (const UINT press : { WM_LBUTTONDOWN, WM_LBUTTONDBLCLK }) {
+        SendMessageW(list, press, MK_LBUTTON, MAKELPARAM(95, 50));
+        SendMessageW(list, WM_LBUTTONUP, 0, MAKELPARAM(95, 50));
+    }
+    for (int i = 0; i < kCount; i++)
+        EXPECT_FALSE(SendMessageW(list, LVM_GETITEMSTATE, WPARAM(i), LVIS_SELECTED)) << i;
     SendMessageW(list, WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(95, 5));
     SendMessageW(list, WM_MOUSEMOVE, MK_LBUTTON, MAKELPARAM(95, 99));
     SendMessageW(list, WM_LBUTTONUP, 0, MAKELPARAM(95, 99));
@@ -146,6 +152,22 @@ TEST_F(DialogsTest, TheBarOfALongListIsDragged)
         current++;
     EXPECT_GT(current, kCount - 10);
     EXPECT_LT(current, kCount);
+}
+
+TEST_F(DialogsTest, AClickBesideALongDropDownListClosesIt)
+{
+    const HWND combo = CreateWindowExW(
+        0, u"ComboBox", nullptr, WS_CHILD | WS_VISIBLE, 0, 0, 100, 100, MakeShown(u"o"), nullptr, nullptr, nullptr);
+    for (int i = 0; i < 100; i++)
+        SendMessageW(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(u"entry"));
+    SendMessageW(combo, WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(50, 5));
+    const HWND popup = DesktopAccess()->menuMode;
+    ASSERT_TRUE(popup);
+    SendMessageW(popup, WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(95, 50)); // the bar
+    SendMessageW(popup, WM_LBUTTONUP, 0, MAKELPARAM(95, 50));
+    EXPECT_TRUE(IsWindow(popup));
+    SendMessageW(popup, WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(150, 50));
+    EXPECT_FALSE(IsWindow(popup));
 }
 
 TEST_F(DialogsTest, TheMouseReachesEverything)

@@ -219,7 +219,8 @@ LRESULT CALLBACK ListViewProcedure(HWND window, UINT message, WPARAM wParam, LPA
         SetState(window, std::make_unique<ListViewState>());
     if (!state)
         return ControlDefault(window, message, wParam, lParam);
-    const bool isForBar = message == WM_LBUTTONDOWN || message == WM_MOUSEMOVE || message == WM_LBUTTONUP;
+    const bool isForBar = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK || message == WM_MOUSEMOVE
+        || message == WM_LBUTTONUP;
     if (isForBar && DragListPosition(window, *state, VisibleRows(window), message, wParam, PointOf(lParam)))
         return 0;
     switch (message) {
