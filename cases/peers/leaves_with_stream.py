@@ -19,6 +19,7 @@ def case(desktop):
             back: function():void { played.client = { tick: function():void { trace("again"); } }; played.play("show"); }
         });""")
     player.wait("tick")
+    player.wait("NetGroup.Neighbor.Connect")  # else nobody misses it
     player.do("leave")
     player.wait("NetGroup.Neighbor.Disconnect", 5)
     player.do("back")
