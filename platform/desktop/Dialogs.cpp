@@ -405,7 +405,7 @@ BOOL WINAPI EndDialog(HWND dialog, INT_PTR result)
         return FALSE;
     state->result = result;
     state->hasEnded = true;
-    return PostMessageW(dialog, WM_NULL, 0, 0); // its loop may be waiting
+    return PostMessageW(dialog, WM_CANCELMODE, 0, 0); // its loop may be waiting, or that of a menu
 }
 
 HWND WINAPI GetDlgItem(HWND dialog, int id)
