@@ -76,7 +76,8 @@ tle_font* tle_find_font(tle_status* status, tle_font_set* set, const tle_font_de
     tle_font* const font = source ? tle_create_font(set->allocator, &failure, source, nullptr, &desc) : nullptr;
     if (failure)
         tle_free_source(std::exchange(source, nullptr));
-    if (tle_kind_of(failure) == kTleNoMemory) { // a damaged file is as good as none
+    // After any other failure, as of a damaged file, the font counts as not installed.
+    if (tle_kind_of(failure) == kTleNoMemory) {
         tle_set_error(status, failure);
         set->allocator->free(set->allocator, node);
         return nullptr;
