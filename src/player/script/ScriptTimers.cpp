@@ -193,7 +193,7 @@ void ScriptTimerTable::FireFastTimers()
 
 double ScriptTimerTable::NextFastDue()
 {
-    double due = 4294967295.0;
+    double due = INFINITY;
     ForEach([&due](const ScriptTimer& timer) {
         if (!timer.isCancelled && !timer.m_firesWithFrame && timer.IsFast())
             due = std::min(due, timer.DueTime());
