@@ -140,6 +140,6 @@ private:
     SObject* m_rightDownTarget = nullptr;
     SObject* m_middleDownTarget = nullptr;
     SObject* m_lastClickTarget = nullptr;
-    double m_lastClickTime = 0;
+    uint32_t m_lastClickTime = 0;
     IntPoint m_lastClickPlace; // in the window
 };
