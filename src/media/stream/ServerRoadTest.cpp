@@ -4,28 +4,8 @@
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
-#include "rtmp/RtmpTestServer.h"
 
 namespace {
-
-std::string Text(const std::string& value)
-{
-    return std::string("\0", 1) + char(value.size()) + value;
-}
-
-// That it can seek in what the program has.
-std::string Accepted()
-{
-    return '\2' + Text("_result") + std::string("\0\x3f\xf0\0\0\0\0\0\0", 9) + '\3' + Text("capabilities")
-        + std::string("\0\x40\x50\0\0\0\0\0\0", 9) + std::string("\0\0\x09", 3) + '\3' + Text("code") + '\2'
-        + Text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
-}
-
-RtmpTestServer::Script Welcome()
-{
-    return { .wire
-        = std::string("\3\0\0\0\0\0", 6) + char(Accepted().size()) + std::string("\x14\0\0\0\0", 5) + Accepted() };
-}
 
 class FilmServer : public StreamTest {
 protected:
