@@ -101,7 +101,7 @@ public:
     void Begin(StreamTime start)
     {
         if (Change<StreamPhase::waiting, StreamPhase::standing>())
-            m_start = start;
+            m_start = position = start;
     }
     // Its clock stops, and will go on there.
     void Stand(StreamTime start)
