@@ -98,6 +98,7 @@ public:
 
 private:
     bool FindVisuals();
+    bool ReadsOurMemory();
 
     std::atomic<bool> m_hasWindowManager = false;
     bool m_hasOffset = false;
