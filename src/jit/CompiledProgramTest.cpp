@@ -2,6 +2,8 @@
 
 #include "jit/RandomProgram.h"
 #include "scripts/tests/ScriptMachine.h"
+#include "tools/scriptc/AbcAssembler.h"
+#include "tools/scriptc/AbcReader.h"
 #include "tools/testkit/Disassemble.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -297,6 +299,40 @@ TEST_F(CompiledPrograms, CheckNullBesideArgumentsThatNobodyRead)
         }
     )");
     EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), "1009\n1009\n");
+}
+
+// An instruction that throws may have changed a register already. No compiler leaves such code.
+TEST_F(CompiledPrograms, CatchErrorsOfLoopsWithTheirListAsItIs)
+{
+    const std::vector<uint8_t> program = CompileForMachine("list.sl3", R"(
+        import zyrel.utils.*;
+        class List extends Proxy {
+            public var number:int = 1234567;
+            override zyrel_proxy function nextNameIndex(index:int):int { throw "nothing"; }
+        }
+        function run(list:List):* { return list.number; }
+        trace(run(new List()));
+    )");
+    scriptc::AbcFile file;
+    std::string error;
+    ASSERT_TRUE(scriptc::ReadAbc(program, file, error)) << error;
+    const auto isCalled = [&](const char* name) {
+        return [&file, name](
+                   const scriptc::AbcTrait& member) { return file.strings[file.multinames[member.name].name] == name; };
+    };
+    const uint32_t method = std::ranges::find_if(file.scripts[0].traits, isCalled("run"))->index;
+    const uint32_t number = std::ranges::find_if(file.classes[0].instanceTraits, isCalled("number"))->name;
+    scriptc::AbcAssembler code(file);
+    code.Op(OP_getlocal0).Op(OP_pushscope).Op(OP_pushbyte, 0).Op(OP_setlocal, 2);
+    const uint32_t from = code.Position();
+    code.Op(OP_hasnext2, 1, 2);
+    const uint32_t to = code.Position();
+    code.Op(OP_pop).Op(OP_returnvoid);
+    code.handlers.push_back({ from, to, code.Position(), 0, 0 });
+    code.PlaceHandler().Op(OP_pop).Op(OP_getlocal, 1).Op(OP_getproperty, number).Op(OP_returnvalue);
+    *std::ranges::find(file.bodies, method, &scriptc::AbcBody::method) = code.Finish(method, 3, 1);
+    for (const JitMode mode : { JitMode::InterpretAll, JitMode::CompileAll })
+        EXPECT_EQ(run(WriteAbc(file), { mode, ExecutionSettings().jitFlags }), "1234567\n");
 }
 
 // A name that was made before is the same text, whatever was done with it, also after a collection.

@@ -258,11 +258,9 @@ uint32_t MethodVerifier::verifyInstruction(uint32_t position, bool& endsBlock)
     if (!info.name)
         fail(ScriptError::UnknownInstruction);
 
-    if (position >= m_handlersFrom && position < m_handlersTo) {
-        const FrameState* const block = stateAt(position);
-        if (info.mayThrow || (block && block->isEnteredBackward)) // interrupts are thrown there
-            mergeIntoHandlers(position);
-    }
+    const FrameState* const block = stateAt(position);
+    if (info.mayThrow || (block && block->isEnteredBackward)) // interrupts are thrown there
+        mergeIntoHandlers(position);
 
     const uint8_t* next = m_code + position;
     AbcInstruction instruction {};
@@ -334,7 +332,7 @@ void MethodVerifier::mergeInto(uint32_t from, int64_t target)
 
 void MethodVerifier::mergeIntoHandlers(uint32_t position)
 {
-    if (!m_isFirstPass)
+    if (!m_isFirstPass || position < m_handlersFrom || position >= m_handlersTo)
         return;
     checkInterrupt(); // there may be very many handlers, and all of them elsewhere
     FrameState* const state = m_state;
