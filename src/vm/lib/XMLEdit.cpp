@@ -5,32 +5,44 @@
 
 // --- Insertion
 
-void XMLEdit::takeNode(XMLTreeElement* element, XMLTreeNode* node)
-{
-    if (node->is(kXMLAttribute))
-        node = XMLTreeLeaf::create(m_toplevel->core(), kXMLText, node->getValue());
-    else if (node->parent())
-        node = node->deepCopy(m_toplevel);
-    node->setParent(element); // so that a second mention is a copy
-    m_taken.add(node);
-}
-
 void XMLEdit::take(XMLTreeElement* element, Atom value)
 {
+    VMCore* const core = m_toplevel->core();
     m_value = value;
     XMLListObject* const list = XMLListObject::fromAtom(value);
     XMLObject* const xml = XMLObject::fromAtom(value);
     if (!list && !xml) {
-        m_value = Atom::Of(m_toplevel->core()->toStringValue(value));
-        return takeNode(element, XMLTreeLeaf::create(m_toplevel->core(), kXMLText, m_value.string()));
+        m_value = Atom::Of(core->toStringValue(value));
+        return m_taken.add(XMLTreeLeaf::create(core, kXMLText, m_value.string()));
     }
     const uint32_t count = list ? list->getLength() : 1;
     for (uint32_t i = 0; i < count; i++) {
-        if (element->isWithin(list ? list->getNodeAt(i) : xml->node()))
+        XMLTreeNode* const node = list ? list->getNodeAt(i) : xml->node();
+        if (element->isWithin(node))
             m_toplevel->throwTypeError(ScriptError::XmlWithinItself);
+        m_taken.add(node);
     }
-    for (uint32_t i = 0; i < count; i++)
-        takeNode(element, list ? list->getNodeAt(i) : xml->node());
+
+    // Copying may fail, and leaves all nodes as they were then. A second mention is a copy, too.
+    GCList<XMLTreeNode> copied;
+    copied.setLength(count);
+    for (uint32_t i = 0; i < count; i++) {
+        XMLTreeNode* const node = m_taken.at(i);
+        if (node->parent() || node->is(kXMLAttribute))
+            copied.set(i, node);
+        else
+            node->setParent(element);
+    }
+    for (uint32_t i = 0; i < count; i++) {
+        if (!copied.at(i))
+            m_taken.at(i)->setParent(nullptr);
+    }
+    for (uint32_t i = 0; i < count; i++) {
+        if (const XMLTreeNode* const node = copied.at(i))
+            m_taken.set(i,
+                node->is(kXMLAttribute) ? XMLTreeLeaf::create(core, kXMLText, node->getValue())
+                                        : node->deepCopy(m_toplevel));
+    }
 }
 
 void XMLEdit::putTaken(XMLTreeElement* element, uint32_t index, uint32_t replaced)

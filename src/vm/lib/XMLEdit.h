@@ -35,7 +35,6 @@ public:
     void finish();
 
 private:
-    void takeNode(XMLTreeElement* element, XMLTreeNode* node);
     Atom handleOn(XMLTreeNode* node) { return Atom::Of(XMLObject::create(m_toplevel, node)); }
 
     Toplevel* m_toplevel;

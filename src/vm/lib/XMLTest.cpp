@@ -40,6 +40,26 @@ TEST_F(XMLTest, DeepTreesEndInStackOverflows)
         "1023\n1023\n1023\n1023\n1023\n1023\n");
 }
 
+// What goes into an element with others that can't be copied stays free.
+TEST_F(XMLTest, ANodeHasAParentOnlyOnceItIsThere)
+{
+    EXPECT_EQ(run(R"(
+        var pit:XML = <a/>;
+        for (var i:int = 0; i < 200000; i++) {
+            const outer:XML = <a/>;
+            outer.appendChild(pit);
+            pit = outer;
+        }
+        const home:XML = <home/>, free:XMLList = new XMLList("<free/>");
+        home.appendChild(pit);
+        const root:XML = <root/>;
+        try { root.appendChild(free + pit); } catch (e:Error) { trace(e.errorID); }
+        trace(free.parent());
+        free[0] = <new/>;
+        trace(root.toXMLString());)"),
+        "1023\nundefined\n<root/>\n");
+}
+
 // Each of these took minutes if something went through all that came before.
 TEST_F(XMLTest, LongListsTakeLinearTime)
 {
