@@ -83,7 +83,10 @@ XMLListObject* XMLObject::text()
 
 XMLListObject* XMLObject::elements(Atom name)
 {
-    return childrenOfKind(kXMLElement, ToXMLPattern(toplevel(), name));
+    const Multiname wanted = ToXMLPattern(toplevel(), name);
+    // All that have a name are elements, and loops ask for them like for x.row[i].
+    XMLListObject* const named = wanted.name && !wanted.isAttribute() ? nodesNamed(wanted) : nullptr;
+    return named && named->length() > 0 ? named : childrenOfKind(kXMLElement, wanted);
 }
 
 XMLListObject* XMLObject::processingInstructions(Atom name)

@@ -72,6 +72,9 @@ TEST_F(XMLTest, LongListsTakeLinearTime)
         trace(x.b.(@c == 1).length() == count, x.b.@c.length() == count);
         x.appendChild(x.b);
         trace(x.b.length() == 2 * count);
+        for (var i:int = 0; i < count; i++)
+            if (x.elements("b")[i].@c != 1)
+                trace("other");
         delete x.b;
         trace(x.b.length());)"),
         "true true\ntrue\n0\n");
