@@ -206,9 +206,10 @@ bool XmlNode::MayTake(XmlNode* child) const
     return true;
 }
 
+// Filling a list of children may run script, so the tree is whole by then.
 void XmlNode::Link(XmlNode* child, XmlNode* before)
 {
-    child->Remove();
+    XmlNode* const from = child->Unlink();
     XmlNode* after = before ? static_cast<XmlNode*>(before->previous) : static_cast<XmlNode*>(lastChild);
     child->parent = this;
     child->previous = after;
@@ -221,6 +222,8 @@ void XmlNode::Link(XmlNode* child, XmlNode* before)
         before->previous = child;
     else
         lastChild = child;
+    if (from)
+        from->RefillChildNodes();
 }
 
 void XmlNode::Append(XmlNode* child)
@@ -242,9 +245,15 @@ void XmlNode::InsertBefore(XmlNode* child, XmlNode* before)
 
 void XmlNode::Remove()
 {
+    if (XmlNode* const from = Unlink())
+        from->RefillChildNodes();
+}
+
+XmlNode* XmlNode::Unlink()
+{
     XmlNode* const from = parent;
     if (!from)
-        return;
+        return nullptr;
     if (previous)
         previous->next = next;
     else
@@ -256,7 +265,7 @@ void XmlNode::Remove()
     parent = nullptr;
     next = nullptr;
     previous = nullptr;
-    from->RefillChildNodes();
+    return from;
 }
 
 void XmlNode::Clear()

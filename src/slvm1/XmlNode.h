@@ -63,6 +63,7 @@ public:
 protected:
     bool MayTake(XmlNode* child) const;
     void Link(XmlNode* child, XmlNode* before);
+    XmlNode* Unlink(); // answers where it was
     void RefillChildNodes();
     void Open(CharString& out);
     void Close(CharString& out);
