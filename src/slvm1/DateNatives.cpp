@@ -253,11 +253,12 @@ void DateDispatchProc(NativeCallRecord* call)
                 parts.values[0] += 1900;
         }
         const double shown = isUtc ? time : Calendar::localFromUtc(time);
+        const bool isDate = !IsNaN(Calendar::yearFromTime(shown));
         if (method < kSetFullYear) {
-            result = IsNaN(Calendar::yearFromTime(shown)) ? GetNaN() : GetPart(method, shown);
+            result = isDate ? GetPart(method, shown) : GetNaN();
             break;
         }
-        const double changed = SetPart(method, parts, shown, version);
+        const double changed = isDate ? SetPart(method, parts, shown, version) : GetNaN();
         result = time = TimeClip(isUtc ? changed : Calendar::utcFromLocal(changed));
     }
     }
