@@ -247,13 +247,16 @@ void ScriptPlayer::AddFontInfo(CharacterDef* character, SParser& reader, int cod
     FontData& font = character->font;
     font.infoTag = uint16_t(code);
     KeepTagData(reader, font.info, font.infoLength);
-    font.nameLength = reader.GetByte();
-    font.name = reader.DataAt(reader.Position());
-    reader.Skip(font.nameLength);
+    const int nameLength = reader.GetByte();
+    const uint8_t* const name = reader.DataAt(reader.Position());
+    reader.Skip(nameLength);
     const int flags = reader.GetByte(); // bit 1 bold, 2 italic
+    if (reader.IsUnsafe())
+        return;
+    font.name = name;
+    font.nameLength = nameLength;
     font.flags |= uint8_t((flags & 2 ? kFontBold : 0) | (flags & 4 ? kFontItalic : 0));
-    if (!reader.IsUnsafe())
-        AddFont(character);
+    AddFont(character);
 }
 
 void ScriptPlayer::AddVideoFrame(SParser& reader)

@@ -64,6 +64,18 @@ TEST(Loading, PackingAndPiecesMakeNoDifference)
     }
 }
 
+TEST(Loading, FontsKeepTheirNamesWhenOthersAreCut)
+{
+    constexpr int kDefineFont = 10, kDefineFontInfo = 13;
+    MovieMaker movie(13);
+    movie.Tag(kDefineFont, { 1, 0, 2, 0, 0x10, 0 });
+    movie.Tag(kDefineFontInfo, { 1, 0, 4, 'B', 'a', 'r', 's', 0, 'a' });
+    movie.ShowFrame().Tag(kDefineFontInfo, { 1, 0, 255 });
+    TestPlayer player;
+    const FontData& font = player.Load(movie.Finish())->FindCharacter(1)->font;
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(font.name), size_t(font.nameLength)), "Bars");
+}
+
 TEST(Loading, RootMovieErrorsReachTheHost)
 {
     const Bytes good = MovieWithClip().Finish();
