@@ -663,13 +663,19 @@ void TellFocusAgain()
     }
 }
 
-// Asks the window anew.
+// Asks the window anew. A movie's texts may hold halves of letters, and who reads UTF-8 would go on behind their end.
 void Refresh(HWND window, KnownWindow& known)
 {
     known.askedAt = Clock::now();
     std::vector<AccessibleFacts> objects = DescribeWindow(window);
     if (objects.empty())
         return; // busy: what was known still counts
+    for (AccessibleFacts& each : objects) {
+        for (std::string* const text : { &each.name, &each.description, &each.shortcut, &each.value, &each.action }) {
+            g_autofree char* valid = g_utf8_make_valid(text->c_str(), -1);
+            *text = valid;
+        }
+    }
     std::vector<AccessibleFacts> before = std::exchange(known.objects, std::move(objects));
     known.places.clear();
     known.children.clear();
