@@ -1,5 +1,6 @@
 #include "PrivateProfile.h"
 #include "platform/kernel/FileAddresses.h"
+#include "platform/kernel/Folders.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Text.h"
 #include "shlobj.h"
@@ -324,6 +325,18 @@ TEST_F(Files, KnowsTheFoldersOfTheUser)
     const DWORD length = ExpandEnvironmentStringsW(u"100% of %HomeDrive%%HOMEPATH%\\%nothing%%TEMP%", text, MAX_PATH);
     EXPECT_EQ(ToUtf8(text), "100% of " + home + "\\%nothing%" + home + "\\.cache\\parlavo\\tmp");
     EXPECT_EQ(length, std::u16string(text).size() + 1);
+}
+
+TEST_F(Files, ShowsNobodyElseWhatProgramsKeep)
+{
+    for (const char* const folder : { "data", "data//", "other/../data/" }) {
+        setenv("XDG_DATA_HOME", Here(folder).c_str(), 1);
+        SCOPED_TRACE(DataFolder());
+        const HANDLE file = Open(u"data/secret", GENERIC_WRITE, CREATE_ALWAYS);
+        CloseHandle(file);
+        EXPECT_EQ(fs::status(Here("data/secret")).permissions(), fs::perms(0600));
+        fs::remove(Here("data/secret"));
+    }
 }
 
 TEST_F(Files, ValuesOfSettings)

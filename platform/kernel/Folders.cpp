@@ -18,11 +18,12 @@ namespace {
 
 std::string s_systemFolderForTest;
 
-// Variables that name no full path do not count.
+// Variables that name no full path do not count. The answer is written as paths of files are, which begin with it.
 std::string FolderFromEnvironment(const char* variable, const char* belowHome)
 {
     const char* value = getenv(variable);
-    return value && value[0] == '/' ? value : HomeFolder() + belowHome;
+    const std::filesystem::path folder = value && value[0] == '/' ? value : HomeFolder() + belowHome;
+    return (folder / "").lexically_normal().parent_path();
 }
 
 std::string Ensured(const std::string& folder)
