@@ -251,7 +251,8 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator made(folder, error);
-    if (result != 0 || error || made == fs::directory_iterator())
+    // A document that has got hold of the program may leave a link to what it couldn't see.
+    if (result != 0 || error || made == fs::directory_iterator() || made->is_symlink(error))
         return OfficeAnswer::notOpened;
     return fs::copy_file(made->path(), target, error) ? OfficeAnswer::done : OfficeAnswer::notWritten;
 }

@@ -98,6 +98,14 @@ TEST_F(Office, SeesTheDocumentAloneWithoutNamespaces)
     EXPECT_NE(WEXITSTATUS(status), 1);
 }
 
+TEST_F(Office, TakesNoLinkForTheResult)
+{
+    std::ofstream(Here("secret")) << "secret";
+    Install("ln -s \"$HOME/secret\" \"$7/out.pdf\"\n");
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened);
+    EXPECT_FALSE(fs::exists(Here("out.pdf")));
+}
+
 TEST_F(Office, TellsWhatWentWrong)
 {
     Install("exit 0\n");
