@@ -1,5 +1,6 @@
 #include "DesktopDriver.h"
 #include "PrintKit.h"
+#include "platform/kernel/MachineState.h"
 #include "tools/testkit/FullDisk.h"
 #include "tools/testkit/VirtualScreen.h"
 #include "windows.h"
@@ -70,4 +71,18 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
 
     desktop.WhenIdle([&] { desktop.Key(VK_ESCAPE); });
     EXPECT_FALSE(ChoosePrinter(nullptr, 0, target));
+}
+
+// Where all users may add files, as to /tmp
+TEST(Print, WritesThroughNobodysLink)
+{
+    const UserHomeForTest folder;
+    const std::string other = folder.Folder() + "/other";
+    std::filesystem::create_symlink(other, folder.Folder() + "/ZyrelTmp0.tmp");
+    PrintTarget target;
+    target.file = folder.Folder() + "/page.pdf";
+    PrintedPages* const pages = BeginPrinting(target, "A test");
+    ASSERT_TRUE(pages);
+    EXPECT_FALSE(std::filesystem::exists(other));
+    EndPrinting(pages);
 }
