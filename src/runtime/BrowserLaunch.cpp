@@ -244,10 +244,11 @@ static bool IsScript(const char* url)
             || CStringsEqualNoCase(scheme.Text() + std::max(scheme.Length() - kEnding, 0), "script"));
 }
 
-// Some mail programs attach the files that an address names, so a link "Write to us" could take any of the user's
-// along.
-static CharString WithoutAttachments(const char* address)
+// Some mail programs attach the files that an address names, or take their text, so a link "Write to us" could take any
+// of the user's along. It fills in what people write.
+static CharString WithKnownFields(const char* address)
 {
+    static constexpr const char* kFields[] = { "to", "cc", "bcc", "subject", "body", "in-reply-to" };
     const char* field = address + strcspn(address, "?");
     CharString kept;
     kept.AppendN(address, int(field - address));
@@ -256,8 +257,7 @@ static CharString WithoutAttachments(const char* address)
         const int length = int(strcspn(field, "&"));
         CharString name;
         name.AppendN(field, std::min(length, int(strcspn(field, "="))));
-        name.ToLower();
-        if (!strstr(name.Text(), "attach") && !strchr(name.Text(), '%')) {
+        if (std::ranges::any_of(kFields, [&](const char* known) { return CStringsEqualNoCase(name.Text(), known); })) {
             kept.AppendChar(std::exchange(sign, '&'));
             kept.AppendN(field, length);
         }
@@ -284,7 +284,7 @@ bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, 
     if (isOption || IsScript(whole.Text()))
         return false;
     if (SkipPrefixNoCase(whole.Text(), "mailto:"))
-        whole = WithoutAttachments(whole.Text());
+        whole = WithKnownFields(whole.Text());
     for (const char* scheme : { "mailto", "news", "telnet" }) {
         const char* rest = SkipPrefixNoCase(whole.Text(), scheme);
         ZyrelFileString command;

@@ -825,9 +825,9 @@ TEST_F(SettingsFile, UrlsStayOneArgumentOfTheBrowser)
         return line;
     };
     EXPECT_EQ(launch("http", "http://a/ b"), "1:http://a/%20b?q=1");
-    EXPECT_EQ(launch("mailto", "MAILTO:a@b?q=1"), "1:MAILTO:a@b?q=1");
-    EXPECT_EQ(launch("mailto", "mailto:a@b?Attach=/x&subject=Why?&%61ttach=/x&amp;attachment=/x&body=c&q=1"),
-        "1:mailto:a@b?subject=Why?&body=c&q=1");
+    EXPECT_EQ(launch("mailto", "MAILTO:a@b?CC=c@d&q=1"), "1:MAILTO:a@b?CC=c@d");
+    EXPECT_EQ(launch("mailto", "mailto:a@b?Attach=/x&subject=Why?&%61ttach=/x&amp;attachment=/x&insert=/x&body=c&q=1"),
+        "1:mailto:a@b?subject=Why?&body=c");
     for (const char* url : { "--help", "javascript:alert(1)", "JavaScript:alert(1)", "java\tscript\n:alert(1)",
              "\x01 data:text/html,<script>", "DATA:,1", "vbscript:x", "LiveScript:x" })
         EXPECT_EQ(launch("http", url), "refused") << url;
