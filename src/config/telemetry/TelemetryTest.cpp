@@ -1,4 +1,5 @@
 #include "config/administrator/AdminConfig.h"
+#include "config/telemetry/AuthorTerminal.h"
 #include "config/telemetry/PlayerTelemetry.h"
 #include "memory/SerialStream.h"
 #include "platform/kernel/MachineState.h"
@@ -216,6 +217,14 @@ TEST_F(Telemetry, LeavesAPeerThatSendsNonsense)
         EXPECT_FALSE(m_isUp) << bytes.size();
         EXPECT_FALSE(Session().IsActive());
     }
+}
+
+TEST(AuthorTerminal, GetsNoCommandsFromMovies)
+{
+    OpenAuthorTerminal();
+    testing::internal::CaptureStdout();
+    ShowToAuthor("\x1b]52;c;cm0=\x07 a\tb\n\xc2\x9b\x32J \xc2\xa0\xc3\x9b");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "?]52;c;cm0=? a\tb\n?\x9b\x32J \xc2\xa0\xc3\x9b\n");
 }
 
 } // namespace
