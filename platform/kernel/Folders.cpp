@@ -10,7 +10,9 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <grp.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -150,6 +152,14 @@ void RemoveUserFolders()
 {
     RemoveTree(ConfigFolder() + "/parlavo");
     RemoveTree(CacheFolder());
+}
+
+void ActAsOwnerOfHome(bool isOn)
+{
+    struct stat home;
+    if (getuid() == 0 && stat(HomeFolder().c_str(), &home) == 0 && seteuid(0) == 0 && setgroups(0, nullptr) == 0
+        && setegid(isOn ? home.st_gid : 0) == 0)
+        (void)!seteuid(isOn ? home.st_uid : 0);
 }
 
 std::string SystemFolder()

@@ -32,6 +32,9 @@ void RemoveTree(const std::string& nativePath);
 // the user's processes share. For a program that is removed.
 void RemoveUserFolders();
 
+// For who removes a program as root: a link in somebody else's home could lead anywhere. Elsewhere nothing changes.
+void ActAsOwnerOfHome(bool isOn);
+
 // Further folders where other programs look for their data, best first.
 std::string DataFolders(); // separated by ':'
 std::string ConfigFolders();
