@@ -120,6 +120,8 @@ static void AppendResolvedPath(CharString& out, const char* path, int length)
     }
 }
 
+constexpr int kLongest = 8191;
+
 // Without the white space around it; false when it is too long or holds control characters. Mails have lines, which
 // many movies put into the address as they were typed.
 static bool TrimAddress(const char* given, CharString& out)
@@ -129,8 +131,7 @@ static bool TrimAddress(const char* given, CharString& out)
     size_t length = strlen(given);
     while (length && (uint8_t(given[length - 1]) <= 32 || given[length - 1] == 127))
         length--;
-    constexpr size_t kLongest = 8191;
-    if (length > kLongest)
+    if (length > size_t(kLongest))
         return false;
     const bool isMail = SkipPrefixNoCase(given, "mailto:");
     out = "";
@@ -295,6 +296,8 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base)
     if (*rest == '#')
         url.fragment = rest + 1;
     WriteText(url, namesHost);
+    if (url.text.Length() > kLongest) // it is read again wherever somebody asks whose it is
+        return SetEmpty(), false;
     *this = url;
     return true;
 }

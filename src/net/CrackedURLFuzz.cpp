@@ -12,7 +12,7 @@ FUZZ_TARGET(CrackedURL)
     const std::string text(reinterpret_cast<const char*>(data), size);
     CrackedURL base, url, again;
     CrackURL("http://host/folder/file?query", base);
-    if (!url.SetUrlRelativeTo(text.c_str(), &base) || url.text.Length() > 8191)
+    if (!url.SetUrlRelativeTo(text.c_str(), &base))
         return;
     if (!again.SetUrlRelativeTo(url.text.Text(), nullptr) || !again.host.Equals(url.host) || again.port != url.port)
         __builtin_trap();
