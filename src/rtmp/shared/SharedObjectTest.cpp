@@ -283,6 +283,27 @@ TEST_F(SharedObjectTest, TheLastOfManyChangesArrives)
     thread.join();
 }
 
+// The server's copy comes, and a getter in what was changed before sends the last changes.
+TEST_F(SharedObjectTest, AGetterMayCloseItWhileTheServersCopyComes)
+{
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    {
+        Session session;
+        session.player.Run("var address = 'rtmp://127.0.0.1:" + std::to_string(server.Port())
+            + "/room'; var c = new NetConnection(); c.onStatus = function () {"
+              "  s = SharedObject.getRemote('n', address, false); for (var i = 0; i < 9; i++) s.data['x' + i] = 1;"
+              "  var get = function () { s.close(); return trace; }; s.onSync = function () { trace('end'); };"
+              "  for (i = 0; i < 9; i++) s.data.addProperty('x' + i, get, null); s.connect(c); };"
+              "c.connect(address, 'Ann');");
+        std::string all;
+        session.player.WaitFor([&] { return (all += session.player.TakeTraces()).ends_with("end\n"); });
+        EXPECT_EQ(all, "end\n");
+    }
+    server.Stop();
+    thread.join();
+}
+
 TEST_F(SharedObjectTest, LargeOnesAskFirst)
 {
     {
