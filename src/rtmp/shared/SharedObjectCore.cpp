@@ -141,6 +141,8 @@ bool SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
         m_isUnread = true;
         return true;
     }
+    if (!data) // content has put something else in its place
+        return false;
     in.AddReference(data);
     while (in.stream.Remaining()) {
         ScriptValue name, value;
