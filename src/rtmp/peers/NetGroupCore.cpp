@@ -16,6 +16,8 @@
 
 #include <utility>
 
+static constexpr double kEventsMs = 20; // of a tick
+
 // --- Life
 
 NetGroupCore::NetGroupCore(NetConnectionCore* connection, ScriptObject* object, std::string specifier)
@@ -306,9 +308,15 @@ void NetGroupCore::ServiceFrame()
     const std::shared_ptr<RtmfpGroup> group = m_group;
     if (!group)
         return;
-    for (GroupEvent& event : group->TakeEvents(m_listener))
-        m_events.push_back(std::move(event));
+    // What there is no time for waits in the group, and so do the neighbours that said it.
+    if (m_events.empty()) {
+        for (GroupEvent& event : group->TakeEvents(m_listener))
+            m_events.push_back(std::move(event));
+    }
+    const double end = m_player->frames.Now() + kEventsMs;
     while (m_group == group && !m_events.empty()) { // scripts may leave it
+        if (m_player->frames.Now() > end)
+            return m_player->frames.RequestImmediateTick();
         const GroupEvent event = std::move(m_events.front());
         m_events.pop_front();
         OnEvent(event);
