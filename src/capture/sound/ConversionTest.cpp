@@ -110,7 +110,7 @@ protected:
 
 TEST_F(ResamplerTest, FiltersAreSharedAndEven)
 {
-    const ResampleFilter* filter = ResampleFilter::Get(44100, 48000, 147);
+    const auto filter = ResampleFilter::Get(44100, 48000, 147);
     EXPECT_EQ(ResampleFilter::Get(44100, 48000, 147), filter);
     EXPECT_NE(ResampleFilter::Get(44100, 48000, 256), filter);
     for (int phase = 0; phase <= 147; phase++) {
@@ -122,6 +122,18 @@ TEST_F(ResamplerTest, FiltersAreSharedAndEven)
     EXPECT_EQ(SoundResampler::PhaseCount(48000), 147);
     EXPECT_EQ(SoundResampler::PhaseCount(32000), 256);
     EXPECT_EQ(SoundResampler::PhaseCount(44100), 0);
+}
+
+TEST_F(ResamplerTest, StreamsOfManyRatesLeaveNothing)
+{
+    SoundResampler resampler;
+    uint32_t first = 0;
+    for (int rate = 1; rate <= 500; rate++) {
+        resampler.Select(44100, rate, 256);
+        if (rate == 100)
+            first = PageHeap::Get()->PagesInUse();
+    }
+    EXPECT_LT(PageHeap::Get()->PagesInUse(), first + 100);
 }
 
 TEST_F(ResamplerTest, FastSumsAreThePlainOnes)

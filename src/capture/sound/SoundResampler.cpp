@@ -1,9 +1,9 @@
 #include "capture/sound/SoundResampler.h"
 
+#include "memory/Locks.h"
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <emmintrin.h>
@@ -11,8 +11,9 @@
 
 // ---- Filters
 
-// Newest first. Filters are added and never changed, so readers need no lock.
-static std::atomic<ResampleFilter*> s_filters { nullptr };
+static CriticalSectionLock s_lock;
+static std::shared_ptr<const ResampleFilter> s_latest[16];
+static unsigned s_next = 0;
 
 ResampleFilter::ResampleFilter(double outputRate, double inputRate, int phases)
     : m_outputRate(outputRate)
@@ -23,39 +24,26 @@ ResampleFilter::ResampleFilter(double outputRate, double inputRate, int phases)
     Build();
 }
 
-const ResampleFilter* ResampleFilter::Find(const ResampleFilter* first, double outputRate, double inputRate, int phases)
+std::shared_ptr<const ResampleFilter> ResampleFilter::Get(double outputRate, double inputRate, int phases)
 {
-    const ResampleFilter* filter = first;
-    while (filter
-        && (filter->m_outputRate != outputRate || filter->m_inputRate != inputRate || filter->m_phases != phases))
-        filter = filter->m_next;
-    return filter;
-}
-
-const ResampleFilter* ResampleFilter::Get(double outputRate, double inputRate, int phases)
-{
-    ResampleFilter* first = s_filters.load(std::memory_order_acquire);
-    if (const ResampleFilter* found = Find(first, outputRate, inputRate, phases))
-        return found;
-    ResampleFilter* made = new ResampleFilter(outputRate, inputRate, phases);
-    for (;;) {
-        made->m_next = first;
-        if (s_filters.compare_exchange_weak(first, made, std::memory_order_acq_rel))
-            return made;
-        if (const ResampleFilter* found = Find(first, outputRate, inputRate, phases)) {
-            delete made; // another thread was faster
-            return found;
+    {
+        const LockGuard guard(s_lock);
+        for (const auto& filter : s_latest) {
+            if (filter && filter->m_outputRate == outputRate && filter->m_inputRate == inputRate
+                && filter->m_phases == phases)
+                return filter;
         }
     }
+    const std::shared_ptr<const ResampleFilter> made(new ResampleFilter(outputRate, inputRate, phases));
+    const LockGuard guard(s_lock);
+    s_latest[s_next++ % std::size(s_latest)] = made;
+    return made;
 }
 
 void ResampleFilter::FreeAll()
 {
-    for (ResampleFilter* filter = s_filters.exchange(nullptr); filter;) {
-        ResampleFilter* next = filter->m_next;
-        delete filter;
-        filter = next;
-    }
+    const LockGuard guard(s_lock);
+    std::ranges::fill(s_latest, nullptr);
 }
 
 // The modified Bessel function of order 0.

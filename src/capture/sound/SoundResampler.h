@@ -3,6 +3,7 @@
 #include "memory/FixedSizeHeap.h"
 
 #include <cstdint>
+#include <memory>
 
 // The windowed-sinc taps that bring sound from one rate to another: a row of 32 for each
 // step between two input samples. Shared by all sounds of the process; any thread.
@@ -10,8 +11,9 @@ class ResampleFilter : public FixedObject {
 public:
     static constexpr int kTaps = 32;
 
-    // Built on first use, kept until FreeAll.
-    static const ResampleFilter* Get(double outputRate, double inputRate, int phases);
+    // Built on first use. The latest ones stay until FreeAll, others as long as a sound uses them: streams may name
+    // any rate, and ever new ones.
+    static std::shared_ptr<const ResampleFilter> Get(double outputRate, double inputRate, int phases);
     static void FreeAll(); // when no sound is left
 
     ~ResampleFilter() { FixedFree(m_rows); }
@@ -23,14 +25,12 @@ public:
 
 private:
     ResampleFilter(double outputRate, double inputRate, int phases);
-    static const ResampleFilter* Find(const ResampleFilter* first, double outputRate, double inputRate, int phases);
     void Build();
 
     const double m_outputRate;
     const double m_inputRate;
     const int m_phases;
     float* m_rows;
-    ResampleFilter* m_next = nullptr;
 };
 
 // Brings one sound from its own rate to another, block by block.
@@ -45,7 +45,7 @@ public:
     static int PhaseCount(int inputRate);
 
     void Select(double outputRate, double inputRate, int phases); // the history stays
-    void Forget() { m_filter = nullptr; }
+    void Forget() { m_filter.reset(); }
     void Reset(); // silence came before
     bool HasFilter() const { return m_filter != nullptr; }
 
@@ -70,7 +70,7 @@ private:
     }
     void Filter(const float* row, float& left, float& right) const;
 
-    const ResampleFilter* m_filter = nullptr;
+    std::shared_ptr<const ResampleFilter> m_filter;
     double m_phase = 0; // in hertz; below 0: an output frame lies before the next input frame
     int m_index = 0;    // of the newest frame
     alignas(16) float m_left[2 * kTaps] = {};
