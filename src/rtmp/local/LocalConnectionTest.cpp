@@ -130,6 +130,7 @@ TEST_F(LocalConnectionTest, DomainsBelongToOneOwner)
         { "a.co.uk", "a.co.uk", "a.co.uk" }, // the rest belongs to everybody
         { "10.1.2.3", "10.1.2.3", "10.1.2.3" },
         { "localhost", "127.0.0.1", "127.0.0.1" },
+        { "localhost.", "127.0.0.1", "127.0.0.1" },
     };
     for (const auto& c : cases) {
         EXPECT_EQ(LocalConnectionDomain(std::string(c.host), true), c.whole);

@@ -129,10 +129,10 @@ void WriteLocalHeader(SerialStream& out, const SecurityContext& sender, const st
 
 std::string LocalConnectionDomain(std::string host, bool fullHost)
 {
-    if (host == kLocal)
-        return "127.0.0.1"; // a server, whose messages aren't those of local files
     while (host.ends_with('.'))
         host.pop_back();
+    if (host == kLocal)
+        return "127.0.0.1"; // a server, whose messages aren't those of local files
     const bool isAddress = host.find_first_not_of("0123456789.") == host.npos || host.find(':') != host.npos;
     if (fullHost || isAddress || host.find('%') != host.npos || std::ranges::count(host, '.') < 2)
         return host;
