@@ -360,7 +360,7 @@ bool SharesOrigin(const CrackedURL& from, const CrackedURL& to)
         return false;
     const bool samePort
         = from.port == to.port || (from.port == DefaultPort(from.scheme) && to.port == DefaultPort(to.scheme));
-    return samePort && !(from.scheme.Equals("http") && to.scheme.Equals("https"));
+    return samePort && (from.scheme.Equals("https") || !to.scheme.Equals("https"));
 }
 
 bool IsScriptURL(const char* url)

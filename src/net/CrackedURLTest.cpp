@@ -73,6 +73,7 @@ TEST_F(CrackedURLs, OriginsAreSharedOneWay)
         { "http://h/a", "http://H:80/b", true },
         { "https://h/", "http://h/", true },
         { "http://h/", "https://h/", false },
+        { "ftp://h/", "https://h/", false },
         { "http://h/", "http://h:81/", false },
         { "http://h/", "http://g/", false },
         { "file:///a", "file:///a", false },
