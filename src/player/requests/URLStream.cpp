@@ -375,5 +375,5 @@ void URLStreamRequest::Close()
 uint32_t DescribeHeaders(const HttpHeaders& headers)
 {
     const char* disposition = headers.Find("Content-Disposition");
-    return disposition && strstr(disposition, "attachment") ? 1 : 0;
+    return disposition && strcasestr(disposition, "attachment") ? 1 : 0;
 }
