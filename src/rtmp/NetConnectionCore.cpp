@@ -219,6 +219,7 @@ void NetConnectionCore::EndWithMovie()
     SendWaiting();
     DropTransport(false);
     m_statuses.clear();
+    m_lostCalls.Clear();
 }
 
 void NetConnectionCore::DropTransport(bool atOnce)
