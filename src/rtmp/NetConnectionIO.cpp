@@ -25,19 +25,19 @@ static uint16_t PortOf(const RtmpConnectParams& params)
     }
 }
 
-static std::unique_ptr<RtmpTransport> MakeTransport(CorePlayer* player, const RtmpConnectParams& params)
+static std::unique_ptr<RtmpTransport> MakeTransport(const RtmpConnectParams& params)
 {
     switch (params.protocol) {
     case NetConnectionIO::kRtmfp:
         return nullptr;
     case NetConnectionIO::kRtmpt:
-        return std::make_unique<RtmptTunnel>(player, params.tunnel);
+        return std::make_unique<RtmptTunnel>(params.tunnel);
     case NetConnectionIO::kRtmps:
         return std::make_unique<RtmpSecureTransport>(params.proxyUse);
     case NetConnectionIO::kRtmpe:
         return std::make_unique<RtmpEncryptedTransport>(std::make_unique<RtmpSocketTransport>(params.proxyUse));
     case NetConnectionIO::kRtmpte:
-        return std::make_unique<RtmpEncryptedTransport>(std::make_unique<RtmptTunnel>(player, params.tunnel));
+        return std::make_unique<RtmpEncryptedTransport>(std::make_unique<RtmptTunnel>(params.tunnel));
     default:
         return std::make_unique<RtmpSocketTransport>(params.proxyUse);
     }
@@ -60,7 +60,7 @@ std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* playe
 NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& params)
     : inbox(player)
     , m_params(params)
-    , m_transport(MakeTransport(player, params))
+    , m_transport(MakeTransport(params))
     , m_bridge(params.protocol == kRtmfp ? std::make_unique<RtmfpBridge>(m_params, scheduler, inbox) : nullptr)
     , m_wake(m_bridge ? m_bridge->wake : m_transport->wake)
 {

@@ -6,8 +6,6 @@
 
 #include <string>
 
-class CorePlayer;
-
 // Carries a connection's bytes in the bodies of HTTP requests, one request at a time, for
 // networks that let nothing else through. What waits goes out with the next read, which
 // lasts as long as the server takes to answer.
@@ -15,8 +13,7 @@ class RtmptTunnel : public RtmpTransport {
 public:
     using Options = TunnelOptions;
 
-    // On the main thread: the player's cookies go along.
-    RtmptTunnel(CorePlayer* player, Options options);
+    explicit RtmptTunnel(Options options);
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
