@@ -551,7 +551,9 @@ uint32_t RtmfpBridge::AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow
             return streamId;
         }
     }
-    if (!HasRoomForStreamOf(session))
+    // Numbers have 24 bits; this end keeps the last ones for its own streams.
+    constexpr uint32_t kLastAsked = 0xF00000;
+    if (m_nextStreamId > kLastAsked || !HasRoomForStreamOf(session))
         return 0;
     const uint32_t streamId = MakeStreamId();
     m_peerStreams[streamId] = { session.far.peerId, session.id, flow.id, namedId, 1, true };
