@@ -659,6 +659,40 @@ TEST_F(Sites, LoadersReadNoTextsAndReplaceNoClips)
     EXPECT_EQ(RunFrames(4), "aaaa\nread  \nundefined\n");
 }
 
+// Neither by a function whose own clip has gone, nor by one that runs in a clip which the page only places.
+TEST_F(Sites, LibrariesOfOthersStayClosed)
+{
+    const auto make = [](const char* picture, const char* source, const char* clip) {
+        MovieMaker movie(8);
+        movie.Export(movie.Bitmap(1, 1, { 0xff0000 }), picture);
+        TimelineMaker inner(8);
+        inner.Actions(ScriptedPlayer::Compile(clip, 8)).ShowFrame();
+        movie.Export(movie.Sprite(inner), "Clip");
+        movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        return movie.Finish();
+    };
+    m_player.Load(make("page", R"(
+        createEmptyMovieClip('holder', 1);
+        trace(typeof zyrel.display.BitmapData.loadBitmap('page'));
+        onEnterFrame = function () {
+            if (holder._url == _url) return;
+            trace('page ' + typeof zyrel.display.BitmapData.loadBitmap.call(holder, 'guest'));
+            onEnterFrame = null;
+        };)",
+        ""));
+    m_player.RunFrames(1);
+    LoadFrom("http://stranger/movie.swf", make("guest", R"(
+        attachMovie('Clip', 'inner', 1);
+        onEnterFrame = function () {
+            if (!look) return;
+            inner.removeMovieClip();
+            look.call(_root);
+            onEnterFrame = null;
+        };)",
+        "_parent.look = function () { trace('guest ' + typeof zyrel.display.BitmapData.loadBitmap('page')); };"));
+    EXPECT_EQ(RunFrames(5), "object\npage undefined\nguest undefined\n");
+}
+
 // The clip around a picture belongs to the movie that loaded it; its pixels don't.
 TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
 {
