@@ -454,6 +454,18 @@ void StreamPlayback::Play()
     NoteActivity();
 }
 
+void StreamPlayback::BeginAnew()
+{
+    if (!IsPlaying())
+        return;
+    const StreamTime reached = Position();
+    const bool isPaused = IsPaused();
+    EndDecoding();
+    Play();
+    m_state.Lock()->position = reached;
+    SetPaused(isPaused);
+}
+
 void StreamPlayback::Stop()
 {
     EndDecoding();

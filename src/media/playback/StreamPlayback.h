@@ -71,6 +71,7 @@ public:
     void LeaveServer(); // which forgets the stream
 
     void Play();                           // begins with what comes from now on
+    void BeginAnew();                      // the same, where it is, without anything of what has come
     void Stop();                           // the last picture stays, the decoder goes
     void GiveUp() { m_hasGivenUp = true; } // the next tick says so to scripts
     bool HasPlayed() const { return m_hasPlayed; }

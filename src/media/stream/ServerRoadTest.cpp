@@ -484,6 +484,34 @@ TEST_F(FilmServer, ASenselessHeaderLeavesTheFilmThatFollows)
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (100 - 16) * 255 / 219) < 4; }));
 }
 
+// Scripts may give a stream the number of another one, which the server keeps from them.
+TEST_F(FilmServer, WhatMayBeReadIsKnownOfEachPicture)
+{
+    Play();
+    Stream().SetBufferTime(0);
+    const std::string access = '\2' + Text("|RtmpSampleAccess") + "\1\1\1\1";
+    Send(18, 0, Bytes(access.begin(), access.end()));
+    const auto showsReadable = [&](int luma) {
+        TestPictures pictures;
+        Bytes header = { 0x17, 0, 0, 0, 0 }, sample = { 0x17, 1, 0, 0, 0 };
+        const Bytes picture = pictures.Encode(luma, true);
+        Append(header, pictures.Config());
+        Append(sample, picture);
+        Send(9, 0, header);
+        Send(9, 0, sample);
+        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (luma - 16) * 255 / 219) < 4; }));
+        bool isKept = true;
+        Stream().GetPictureContext(isKept);
+        return !isKept;
+    };
+    EXPECT_TRUE(showsReadable(100));
+    Stream().server.SetStreamId(2);
+    bool isKept = true;
+    Stream().GetPictureContext(isKept);
+    EXPECT_FALSE(isKept);
+    EXPECT_FALSE(showsReadable(160));
+}
+
 TEST_F(FilmServer, PausedStreamsArePausedAtTheNextServer)
 {
     RtmpTestServer next(Welcome());

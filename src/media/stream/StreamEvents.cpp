@@ -159,7 +159,9 @@ bool NetStream::HasPlayedAll() const
 void NetStream::DeliverMessage(const TCMessage& message)
 {
     const uint32_t skipped = message.Type() == kData3Message ? 1 : 0;
-    NetConnectionCore* const connection = m_connection; // what is read may dispose of the stream
+    // What is read may dispose of the stream, or take it elsewhere.
+    NetConnectionCore* const connection = m_connection;
+    const std::shared_ptr<ServerRoad::Access> access = server.access;
     if (!connection || message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
         return;
     const EnterSecurityContext scope(m_object);
@@ -171,11 +173,9 @@ void NetStream::DeliverMessage(const TCMessage& message)
     CharString name;
     m_player->values.ToStringInto(values[0], name);
     if (name.Equals("|RtmpSampleAccess")) {
-        // A file can't allow what only a server may.
-        const auto allows
-            = [&](int i) { return !IsLocal() && count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
-        server.mayReadSound = allows(1);
-        server.mayReadPictures = allows(2);
+        const auto allows = [&](int i) { return count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
+        access->toSound = allows(1);
+        access->toPictures = allows(2);
         return;
     }
     const bool isXmp = name.Equals("onXMPData");
