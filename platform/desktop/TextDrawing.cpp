@@ -200,18 +200,21 @@ private:
 
     void AddWrapped(TextLine line)
     {
+        size_t start = 0;
         while ((m_format & DT_WORDBREAK) && !(m_format & DT_SINGLELINE)) {
-            const size_t count = Fitting(line.text);
-            if (count >= line.text.size())
+            const std::u16string_view rest = std::u16string_view(line.text).substr(start);
+            const size_t count = Fitting(rest);
+            if (count >= rest.size())
                 break;
-            const size_t next = line.text[count] == u' ' ? count + 1 : count;
-            TextLine first { line.text.substr(0, count) };
+            const size_t next = rest[count] == u' ' ? count + 1 : count;
+            TextLine first { std::u16string(rest.substr(0, count)) };
             if (line.underlined >= 0 && size_t(line.underlined) < count)
                 first.underlined = line.underlined;
             line.underlined = line.underlined >= int(next) ? line.underlined - int(next) : -1;
-            line.text.erase(0, next);
+            start += next;
             Add(std::move(first));
         }
+        line.text.erase(0, start);
         Add(std::move(line));
     }
 
@@ -228,14 +231,19 @@ private:
     {
         const size_t slash = m_format & DT_PATH_ELLIPSIS ? line.text.find_last_of(u"\\/") : std::u16string::npos;
         const std::u16string tail = slash == std::u16string::npos ? u"" : line.text.substr(slash);
-        std::u16string head = line.text.substr(0, line.text.size() - tail.size());
-        do {
-            if (!head.empty())
-                head.pop_back();
-            line.text = head + u"..." + tail;
+        const std::u16string head = line.text.substr(0, line.text.size() - tail.size());
+        const auto fits = [&](size_t length) {
+            line.text = head.substr(0, length) + u"..." + tail;
             line.width = WidthOf(m_font, line.text);
-        } while (line.width > m_width && !head.empty());
-        if (line.underlined >= int(head.size()))
+            return line.width <= m_width;
+        };
+        size_t kept = 0;
+        for (size_t tooMuch = head.size(); tooMuch - kept > 1;) { // by halves: it may be a whole book
+            const size_t middle = (kept + tooMuch) / 2;
+            (fits(middle) ? kept : tooMuch) = middle;
+        }
+        fits(kept);
+        if (line.underlined >= int(kept))
             line.underlined = -1;
     }
 
