@@ -149,10 +149,12 @@ void ScriptVmHost::constructChild(SObject* node)
     setTimelineName(node, object);
 }
 
-// Which gets a property of the node's name. An older movie that holds a newer one has none.
+// Which gets a property of the node's name. An older movie that holds a newer one has none, nor has a Loader, whose
+// content may be another site's.
 static VMObject* NamingParent(const SObject* node)
 {
-    return node->parent ? dynamic_cast<ContainerObject*>(node->parent->GetScriptObject()) : nullptr;
+    const bool isPart = node->parent && !(node->flags & SObject::kLoaderRoot);
+    return isPart ? dynamic_cast<ContainerObject*>(node->parent->GetScriptObject()) : nullptr;
 }
 
 void ScriptVmHost::setTimelineName(SObject* node, VMObject* object)
