@@ -213,11 +213,7 @@ bool HandleDialogKey(HWND dialog, const MSG& message)
     switch (message.message) {
     case WM_KEYDOWN:
         return HandleKeyDown(dialog, message.hwnd, message.wParam);
-    case WM_CHAR:
-        if (message.hwnd != dialog && CodeOf(message.hwnd) & (DLGC_WANTCHARS | DLGC_WANTALLKEYS))
-            return false;
-        return FollowLetter(dialog, WCHAR(message.wParam));
-    case WM_SYSCHAR:
+    case WM_SYSCHAR: // with Alt only: a game's letters would share the screen when its page asks for that
         return FollowLetter(dialog, WCHAR(message.wParam));
     default:
         return false;

@@ -344,7 +344,13 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
-        m_desktop.WhenIdle([&] { m_desktop.Key(c.key); });
+        m_desktop.WhenIdle([&] {
+            m_desktop.Key('A'); // letters alone press nothing
+            if (c.key < 'A')
+                m_desktop.Key(c.key);
+            else
+                m_desktop.Key(c.key, { VK_MENU });
+        });
         EXPECT_EQ(MessageBoxA(nullptr, "Some text", "Title", c.type), c.answer);
     }
 }
@@ -396,7 +402,7 @@ TEST_F(DialogsTest, QuestionsTakeNothingInTheirFirstSecond)
         ClickOn(IDYES);
     };
     m_desktop.WhenIdle(clickOnYes);
-    m_desktop.WhenIdle([&] { m_desktop.Key('Y'); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('Y', { VK_MENU }); });
     m_desktop.WhenIdle([&] {
         EXPECT_TRUE(IsWindow(shown));
         Sleep(2 * kLookMs);

@@ -128,15 +128,15 @@ TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
     parameters.lpstrDefExt = u"swf";
     std::memcpy(buffer, u"a", 4);
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-    m_desktop.WhenIdle([&] { m_desktop.Key('N'); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('N', { VK_MENU }); });
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-    m_desktop.WhenIdle([&] { m_desktop.Key('Y'); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('Y', { VK_MENU }); });
     ASSERT_TRUE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(std::u16string(buffer), folder + u"\\a.swf");
 
     std::memcpy(buffer, u"a.swf.", 14);
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-    m_desktop.WhenIdle([&] { m_desktop.Key('Y'); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('Y', { VK_MENU }); });
     ASSERT_TRUE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(std::u16string(buffer), folder + u"\\a.swf") << "the file that is replaced";
 

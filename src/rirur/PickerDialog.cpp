@@ -39,7 +39,7 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreenBox, kButton | BS_AUTOCHECKBOX, 0, 10, 196,
         250, 12 },
     { u"BUTTON", u"S&hare", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 154, 214, 50, 14 },
-    { u"BUTTON", u"&Cancel", IDCANCEL, kButton | BS_PUSHBUTTON, 0, 210, 214, 50, 14 },
+    { u"BUTTON", u"&Cancel", IDCANCEL, kButton | WS_GROUP | BS_PUSHBUTTON, 0, 210, 214, 50, 14 },
 };
 
 constexpr DialogResource kDialog = { u"Start Screen Sharing",
