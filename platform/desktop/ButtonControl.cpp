@@ -1,5 +1,6 @@
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/desktop/Keys.h"
 
 #include <algorithm>
 #include <cmath>
@@ -285,7 +286,7 @@ LRESULT CALLBACK ButtonProcedure(HWND window, UINT message, WPARAM wParam, LPARA
         SetPressed(window, false);
         return 0;
     case WM_KEYDOWN:
-        if (wParam == VK_SPACE)
+        if (wParam == VK_SPACE && !(lParam & kWasDown))
             SetPressed(window, true);
         return 0;
     case WM_KEYUP:

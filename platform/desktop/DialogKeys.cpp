@@ -212,7 +212,8 @@ bool HandleDialogKey(HWND dialog, const MSG& message)
         return false;
     switch (message.message) {
     case WM_KEYDOWN:
-        return HandleKeyDown(dialog, message.hwnd, message.wParam);
+        return (message.wParam == VK_RETURN && message.lParam & kWasDown)
+            || HandleKeyDown(dialog, message.hwnd, message.wParam);
     case WM_SYSCHAR: // with Alt only: a game's letters would share the screen when its page asks for that
         return FollowLetter(dialog, WCHAR(message.wParam));
     default:
