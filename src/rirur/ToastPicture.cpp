@@ -81,7 +81,9 @@ public:
         const HGDIOBJ before = SelectObject(m_dc, made);
         OffsetRect(&place, int(m_corner.x), int(m_corner.y));
         SetTextColor(m_dc, colour);
-        DrawTextW(m_dc, ToUtf16Text(text.Text()).c_str(), -1, &place, format | DT_NOPREFIX);
+        constexpr size_t kMostSeen = 1000;
+        const std::u16string letters = ToUtf16Text(text.Text()).substr(0, kMostSeen);
+        DrawTextW(m_dc, letters.c_str(), int(letters.size()), &place, format | DT_NOPREFIX);
         SelectObject(m_dc, before);
         DeleteObject(made);
     }
