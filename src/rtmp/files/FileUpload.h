@@ -7,8 +7,6 @@
 #include <optional>
 #include <string>
 
-class CorePlayer;
-
 struct URLStreamParams;
 
 // What is sent with a file.
@@ -16,14 +14,14 @@ struct UploadForm {
     std::string fieldName; // of the file
     std::string variables; // "a=1&b=2", sent as fields before it
     bool isTest = false;   // asks with an empty body first whether the server takes it
+    CharString cookies {}; // that content has set
 };
 
 // Sends a file to a server as part of a form.
 class FileUpload final : public FileThreadWork {
 public:
-    // On the main thread.
-    FileUpload(CorePlayer& player, const URLStreamParams& params, const UploadForm& form, const ZyrelFileString& path,
-        const char* fileName);
+    FileUpload(
+        const URLStreamParams& params, const UploadForm& form, const ZyrelFileString& path, const char* fileName);
     void Cancel() override;
 
     std::optional<PolicyQuestion> question; // comes first

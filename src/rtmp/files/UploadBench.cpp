@@ -63,7 +63,7 @@ void Upload(benchmark::State& state)
     PeakMegabytes();
     const double before = PeakMegabytes();
     for (auto _ : state) {
-        const auto upload = std::make_shared<FileUpload>(*player.player, params, UploadForm { "file" }, file, "file");
+        const auto upload = std::make_shared<FileUpload>(params, UploadForm { "file" }, file, "file");
         FileThreadWork::Start(upload);
         while (!upload->HasEnded())
             usleep(2000);

@@ -395,6 +395,25 @@ TEST_F(FilesTest, OlderScriptsHearOfTheirFiles)
     EXPECT_TRUE(traces.starts_with("false\ntrue\n5 .") && traces.ends_with("true\ncomplete\nthanks\nend\n")) << traces;
 }
 
+TEST_F(FilesTest, OtherSitesTakeNoHeadersUnasked)
+{
+    UploadServer site;
+    const std::string source = R"(
+        _global._customHeaders = "X-Own: 1";
+        var file = new zyrel.net.FileReference();
+        var listener = new Object();
+        listener.onSelect = function (file) { file.upload("http://127.0.0.1:)"
+        + std::to_string(site.server.port) + R"(/up"); };
+        listener.onSecurityError = function (file) { trace("refused"); trace("end"); };
+        listener.onUploadCompleteData = function (file, data) { trace(data); trace("end"); };
+        file.addListener(listener);
+        file.browse();
+    )";
+    MovieMaker movie(8);
+    movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+    EXPECT_EQ(Finish(player.Play(movie)), "refused\nend\n");
+}
+
 // A recording may replace a file only where the user was asked about saving.
 TEST_F(FilesTest, OnlyPlacesForSavingTakeRecordings)
 {
