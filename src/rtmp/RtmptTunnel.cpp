@@ -36,10 +36,9 @@ bool RtmptTunnel::Connect(const char* host, uint16_t port, uint32_t timeoutMs)
 {
     m_http.silenceMs = timeoutMs; // for each later request, too
     std::string answer;
-    const bool isSecure = m_isSecure && gateway.host.empty(); // a found proxy speaks for the server, and plainly
-    if (!m_http.Open(
-            gateway.host.empty() ? host : gateway.host.c_str(), gateway.port ? gateway.port : port, isSecure, true)
-        || !Post("/open/1", kNothing, answer))
+    // A found proxy speaks for the server, and plainly: anybody on the network could be one.
+    const ServerPlace place = m_isSecure || gateway.host.empty() ? ServerPlace { host, port } : gateway;
+    if (!m_http.Open(place.host.c_str(), place.port, m_isSecure, true) || !Post("/open/1", kNothing, answer))
         return false;
     m_session = answer.substr(0, answer.find_first_of("\r\n"));
     return IsSessionId(m_session);

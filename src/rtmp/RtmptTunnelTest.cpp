@@ -139,6 +139,17 @@ TEST(RtmptTunnel, SessionsHaveProperNames)
     }
 }
 
+TEST(RtmptTunnel, SecretsGoToNoFoundProxy)
+{
+    TestPlayer player;
+    TunnelServer stranger;
+    TestServer listener([&stranger](int socket) { stranger(socket); });
+    RtmptTunnel tunnel({ .isSecure = true });
+    tunnel.gateway = { "127.0.0.1", listener.port };
+    EXPECT_FALSE(tunnel.Connect("127.0.0.2", 1, 1000));
+    EXPECT_TRUE(stranger.heads.empty());
+}
+
 TEST(RtmptTunnel, SilentServersAreGone)
 {
     TestPlayer player;
