@@ -5,6 +5,10 @@
 #include "raster/images/PngDecoder.h"
 #include "tools/testkit/Fuzz.h"
 
+#include <cstring>
+#include <vector>
+#include <zlib.h>
+
 // Large images would only take time.
 template <class Decoder> static void DecodeSmall(Decoder& decoder)
 {
@@ -16,9 +20,29 @@ template <class Decoder> static void DecodeSmall(Decoder& decoder)
         decoder.Decode(image);
 }
 
+// Each chunk ends with a sum, and the first wrong one ends the file: these are right.
+static std::vector<uint8_t> WithSums(const uint8_t* data, size_t size)
+{
+    constexpr size_t kSignature = 8, kHead = 8, kSum = 4;
+    std::vector<uint8_t> file(data, data + size);
+    for (size_t at = kSignature; at + kHead + kSum <= size;) {
+        uint32_t length;
+        memcpy(&length, &file[at], sizeof length);
+        length = __builtin_bswap32(length);
+        if (length > size - at - kHead - kSum)
+            break;
+        const uint32_t sum = __builtin_bswap32(uint32_t(crc32(0, &file[at + 4], length + 4)));
+        at += kHead + length;
+        memcpy(&file[at], &sum, sizeof sum);
+        at += kSum;
+    }
+    return file;
+}
+
 FUZZ_TARGET(PngDecoder)
 {
-    PngDecoder decoder(data, int(size), 13);
+    const std::vector<uint8_t> file = WithSums(data, size);
+    PngDecoder decoder(file.data(), int(size), 13);
     DecodeSmall(decoder);
 }
 
