@@ -79,12 +79,15 @@ const uint8_t* GifDecoder::FindImage()
 
 bool GifDecoder::Decode(BitmapImage& image)
 {
+    constexpr int64_t kMostPixels = 1 << 28; // that nobody sees take their time, too
     const uint8_t* const head = FindImage();
     if (!head)
         return false;
     const int flags = head[8];
     const Area area = { ReadLittle16(head), ReadLittle16(head + 2), ReadLittle16(head + 4), ReadLittle16(head + 6),
         (flags & kIsInterlaced) != 0 };
+    if (int64_t(area.width) * area.height > kMostPixels)
+        return false;
     if ((flags & kHasColorTable) && !ReadColorTable(2 << (flags & kColorBits), m_colors))
         return false;
     if (!image.pixels) {
@@ -152,6 +155,7 @@ public:
         if (++m_column >= m_width)
             NextRow();
     }
+    bool IsDone() const { return m_row >= m_height; }
 
 private:
     void NextRow()
@@ -228,6 +232,8 @@ bool GifDecoder::DecodeCodes(BitmapImage& image, const Area& area, int indexMask
         previous = code;
         while (length > 0)
             pen.Put(uint8_t(string[--length] & indexMask));
+        if (pen.IsDone())
+            return true; // a few more bytes could stand for billions of pixels
     }
     return true;
 }

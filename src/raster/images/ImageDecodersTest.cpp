@@ -223,6 +223,9 @@ TEST(GifDecoder, ShowsTheFirstImageOnItsScreen)
     EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), (Pixels { 0, 0xff00ff00, 0, 0 }));
     Bytes endless(file.begin(), file.end() - 6);
     endless.insert(endless.end(), { 2, 2, 0xcc, 0x71, 0 }); // clear, 1, 7, 0, 7: a string that begins with itself
+    EXPECT_EQ(Decode(GifDecoder(endless.data(), int(endless.size()))), (Pixels { 0, 0xff00ff00, 0, 0xff00ff00 }))
+        << "what comes behind the last pixel isn't read";
+    endless[34] = 3; // rows
     EXPECT_EQ(Decode(GifDecoder(endless.data(), int(endless.size()))), Pixels());
     file[21] = 5; // a control block of the wrong size
     EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), Pixels());
