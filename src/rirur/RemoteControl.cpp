@@ -122,6 +122,15 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     }
     if (kind.isDown && !m_windows.MayClickAt(point))
         return;
+    // What is dragged stays in what is shared, since others would take it: a terminal runs what is dropped on it.
+    while (m_buttonsDown.any() && !m_windows.MayClickAt(point)) {
+        const POINT half = { (point.x + m_lastPoint.x) / 2, (point.y + m_lastPoint.y) / 2 };
+        if (half.x == point.x && half.y == point.y) {
+            ReleaseButtons();
+            return;
+        }
+        point = half;
+    }
     if (kind.button >= 0 && !kind.isDown && !m_buttonsDown[size_t(kind.button)])
         return; // its press was refused
     if (!IsMenuOpen() && m_windows.MayPointAt(point)) {
