@@ -66,6 +66,8 @@ ScriptObject::~ScriptObject()
         }
         for (int i = 0; i < m_extension->interfaceCount; i++)
             DecrementCount(m_extension->interfaces[i]);
+        for (int i = 0; i < m_extension->ownerCount; i++)
+            DecrementCount(m_extension->owners[i]);
     }
     ReleaseMembers();
 }

@@ -86,8 +86,7 @@ static void AppendObject(
     count++;
 }
 
-// The shared object holds its data, not the other way round: these references are
-// not counted, and the owner takes itself off the list.
+// A part may be kept when its owner has long left the data.
 void ScriptObject::AddOwner(ScriptObject* sharedObject)
 {
     Extension* extension = EnsureExtension();
@@ -95,6 +94,7 @@ void ScriptObject::AddOwner(ScriptObject* sharedObject)
         if (extension->owners[i] == sharedObject)
             return;
     }
+    IncrementCount(sharedObject);
     AppendObject(Collector::Of(this), extension, extension->owners, extension->ownerCount, sharedObject);
 }
 
@@ -106,6 +106,7 @@ void ScriptObject::RemoveOwner(ScriptObject* sharedObject)
         const int last = --m_extension->ownerCount;
         WriteBarrierSlot(&m_extension->owners[i], m_extension->owners[last]);
         m_extension->owners[last] = nullptr;
+        DecrementCount(sharedObject);
         return;
     }
 }
