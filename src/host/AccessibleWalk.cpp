@@ -112,6 +112,8 @@ static std::string TextOf(SObject* node, bool& isMultiline)
         return text;
     }
     auto* const field = static_cast<RichEdit*>(node->GetEditText());
+    if (!field) // a getter of its properties has removed it
+        return text;
     isMultiline = field->GetFlags() & RichEdit::kMultiline;
     if (!(field->GetFlags() & RichEdit::kPassword)) // any program of the desktop can ask
         text = field->GetText().Text();
