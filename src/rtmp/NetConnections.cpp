@@ -18,8 +18,8 @@ static constexpr int kMaxOpen = 64;
 void NetConnections::Attach(CorePlayer& player)
 {
     new NetConnections(player);
-    SlvmOne::Of(player).natives.SetNativeClass(
-        SlvmOneClass::kNetConnection, DispatchNetConnectionNative, NativeCallers::anybody);
+    static constexpr MethodCallers::Method kConnect[] = { { 0, NativeCallers::ownSite } };
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kNetConnection, DispatchNetConnectionNative, kConnect);
     SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kNetGroup, DispatchNetGroupNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::connections, ServiceAll);
     player.ends.AddUnloadService(OnUnload);

@@ -30,6 +30,9 @@ static constexpr MethodCallers::Method kTextRenderer[]
     = { { 0, kOwner }, { 1, kOwner }, { 3, kOwner }, { 5, kOwner }, { 11, kOwner } };
 static constexpr MethodCallers::Method kTestConfiguration[] = { { 0, kOwner } };
 static constexpr MethodCallers::Method kProducts[] = { { 2, kOwner }, { 3, kOwner }, { 6, kOwner } };
+static constexpr MethodCallers::Method kConnect[] = { { 0, NativeCallers::ownSite } };
+static constexpr MethodCallers::Method kRequests[]
+    = { { 0, NativeCallers::ownSite }, { 1, NativeCallers::ownSite }, { 2, NativeCallers::ownSite } };
 
 NativeCallers MethodCallers::Of(int method) const
 {
@@ -61,7 +64,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { SlvmOneClass::kMouse, MouseDispatchProc, kOwner },
         { SlvmOneClass::kUpdateAfterEvent, SetRenderAfterEventFlag, kAnybody },
         { SlvmOneClass::kCapabilities, CapabilitiesDispatchProc, kAnybody },
-        { SlvmOneClass::kSecurity, DispatchSystemSecurityNative, kAnybody },
+        { SlvmOneClass::kSecurity, DispatchSystemSecurityNative, NativeCallers::ownSite },
         { SlvmOneClass::kInputMethod, ImeDispatchProc, kInputMethod },
         { SlvmOneClass::kPolicyFileResolver, PolicyResolverDispatchProc, kAnybody },
         { SlvmOneClass::kGlobal, GlobalDispatchProc, kAnybody },
@@ -82,8 +85,8 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { SlvmOneClass::kArray, ArrayDispatchProc, kAnybody },
         { SlvmOneClass::kXml, XmlDispatchProc, kAnybody },
         { SlvmOneClass::kXmlTokens, XmlTokensDispatchProc, kAnybody },
-        { SlvmOneClass::kLoadVars, LoadDispatchProc, kAnybody },
-        { SlvmOneClass::kXmlSocket, DispatchXMLSocketNative, kAnybody },
+        { SlvmOneClass::kLoadVars, LoadDispatchProc, kRequests },
+        { SlvmOneClass::kXmlSocket, DispatchXMLSocketNative, kConnect },
         { SlvmOneClass::kSound, SoundDispatchProc, kAnybody },
         { SlvmOneClass::kSelection, SelectionDispatchProc, kAnybody },
         { SlvmOneClass::kStage, StageDispatchProc, kStage },

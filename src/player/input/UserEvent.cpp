@@ -81,6 +81,7 @@ bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* c
 {
     switch (callers) {
     case NativeCallers::anybody:
+    case NativeCallers::ownSite: // SL1 and SL2 ask about the function; one of SL3 works for whoever took it
         break;
     case NativeCallers::owner:
         return !IsGuest(caller);

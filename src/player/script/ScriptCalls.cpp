@@ -45,6 +45,14 @@ ScriptObject* FunctionOf(const ScriptValue& value)
     return object && object->IsFunction() ? object : nullptr;
 }
 
+// Whether it is a built-in function, and of a site that may not access the running code's.
+bool IsStrangersBuiltIn(const CorePlayer& player, ScriptObject* function)
+{
+    const ScriptFunction* const script = function ? function->AsScriptFunction() : nullptr;
+    return function && (!script || script->runsInCallersContext)
+        && !SecurityContext::CanAccess(function->GetSecurityContext(), player.CurrentContext());
+}
+
 ScriptObject* PrototypeOf(ScriptObject* function)
 {
     const EnterSecurityContext own(function);
@@ -121,6 +129,13 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
         ScriptValue member;
         if (player.variables.GetMember(object, m_request.function, member))
             callee.function = FunctionOf(member);
+    }
+    // What every clip can do it does for the caller, such as load the next movie.
+    if (object->GetClip() && IsStrangersBuiltIn(player, callee.function)) {
+        ScriptObject* const clips = player.variables.PlainClipPrototype();
+        const ScriptValue* const known = clips ? clips->FindMember(m_request.function) : nullptr;
+        if (known && FunctionOf(*known))
+            callee.function = FunctionOf(*known);
     }
     return callee.function != nullptr;
 }
@@ -222,6 +237,8 @@ bool CallBuilder::MayRun(NativeCallers callers) const
 {
     if (callers == NativeCallers::anybody) [[likely]]
         return true;
+    if (callers == NativeCallers::ownSite)
+        return !IsStrangersBuiltIn(m_player, callee.function) && !m_player.calls.WorksForOthers();
     const SecurityContext* const site = callee.function->GetSecurityContext();
     return MayCall(m_player, callers, IsGuest(site) ? site : m_player.CurrentContext());
 }
@@ -409,6 +426,12 @@ bool ScriptFunction::MaySaySuper() const
 }
 
 // ---- The player's side
+
+bool ScriptCalls::WorksForOthers() const
+{
+    const ActionFrame* const frame = m_player.machine.actionFrame;
+    return frame && IsStrangersBuiltIn(m_player, frame->function);
+}
 
 CallResult ScriptCalls::CallFunction(const CallRequest& request)
 {

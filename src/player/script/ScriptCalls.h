@@ -45,6 +45,9 @@ public:
     bool TellStatus(ScriptObject* object, const ScriptValue& info, bool isError);
     // The clip that a call on this object runs in: the object's own, else the current one.
     ScriptThread* TargetOfObject(const ScriptValue& thisValue);
+    // Whether built-in script runs for content of another site than its own, which may have put it anywhere: in the
+    // place of a variable, a method or a class. It does nothing in that content's name.
+    bool WorksForOthers() const;
     // True when a listener was called.
     bool BroadcastEvent(ScriptObject* object, const char* event, const ScriptValue* arguments = nullptr, int count = 0);
     bool BroadcastEvent(

@@ -15,15 +15,13 @@
 
 // ---- Members
 
-// A clip that the running code may place but not script looks to it like any clip of its
-// own site, without members.
-static ScriptObject* PlainClipPrototype(CorePlayer& player)
+ScriptObject* ScriptVariables::PlainClipPrototype()
 {
-    ScriptObject* global = player.classes.GetGlobalObject();
+    ScriptObject* global = m_player.classes.GetGlobalObject();
     ScriptValue found;
-    if (!global || !player.variables.GetMemberByName(global, "MovieClip", found) || !found.IsObject())
+    if (!global || !GetMemberByName(global, "MovieClip", found) || !found.IsObject())
         return nullptr;
-    const ScriptValue* prototype = found.GetObject()->FindMember(player.machine.known.prototype);
+    const ScriptValue* prototype = found.GetObject()->FindMember(m_player.machine.known.prototype);
     return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
 
@@ -87,7 +85,7 @@ bool ScriptVariables::GetMember(ScriptObject* object, const ScriptValue& name, S
             return !out.IsUndefined();
     }
     if (!mayScript) {
-        ScriptObject* look = m_player.targets.MayPlace(clip) ? PlainClipPrototype(m_player) : nullptr;
+        ScriptObject* look = m_player.targets.MayPlace(clip) ? PlainClipPrototype() : nullptr;
         ScriptProperty* property = look ? look->FindProperty(name, false) : nullptr;
         if (property)
             out = *object->ReadProperty(property);
@@ -142,7 +140,7 @@ void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, c
         return;
     }
     if (!mayScript) {
-        if (ScriptObject* look = PlainClipPrototype(m_player))
+        if (ScriptObject* look = PlainClipPrototype())
             object->SetThrough(look, name, value);
         return;
     }

@@ -24,8 +24,8 @@ LocalConnectionManager::KeptEnd::KeptEnd(CorePlayer& player, LocalConnectionEnd*
 
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
-    SlvmOne::Of(player).natives.SetNativeClass(
-        SlvmOneClass::kLocalConnection, DispatchLocalConnectionNative, NativeCallers::anybody);
+    static constexpr MethodCallers::Method kConnect[] = { { 0, NativeCallers::ownSite } };
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kLocalConnection, DispatchLocalConnectionNative, kConnect);
     player.frames.AddFrameService(FramePhase::tick, FrameService::localConnections, ServiceAll);
     player.ends.AddUnloadService(OnUnload);
 }

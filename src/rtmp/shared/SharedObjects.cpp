@@ -21,8 +21,10 @@ static constexpr int kMaxDepth = 64;
 void SharedObjects::Attach(CorePlayer& player)
 {
     new SharedObjects(player);
-    SlvmOne::Of(player).natives.SetNativeClass(
-        SlvmOneClass::kSharedObject, DispatchSharedObjectNative, NativeCallers::anybody);
+    constexpr auto kOwnSite = NativeCallers::ownSite;
+    static constexpr MethodCallers::Method kOpening[]
+        = { { 202, kOwnSite }, { 203, kOwnSite }, { 204, kOwnSite }, { 205, kOwnSite } };
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kSharedObject, DispatchSharedObjectNative, kOpening);
     player.frames.AddFrameService(FramePhase::tick, FrameService::sharedObjects, ServiceAll);
     player.ends.AddUnloadService(OnUnload);
 }
