@@ -659,6 +659,20 @@ TEST_F(Sites, LoadersReadNoTextsAndReplaceNoClips)
     EXPECT_EQ(RunFrames(4), "aaaa\nread  \nundefined\n");
 }
 
+// The page calls what the stranger has put in the place of a function of its own.
+TEST_F(Sites, StrangersHaveThePageStartNoProgram)
+{
+    SlvmOne::Of(*m_player.player)
+        .natives.SetNativeClass(
+            SlvmOneClass::kProduct, [](NativeCallRecord*) { PlayerTrace("TRACE: starts\n"); }, NativeCallers::owner);
+    Start("new System.Product('own').launch();"
+          "onEnterFrame = function () { if (holder.help) { holder.help.show(); onEnterFrame = null; trace('shown'); } "
+          "};");
+    LoadFrom("http://stranger/movie.swf",
+        "System.security.allowDomain('test'); help = { name: 'other', show: System.Product.prototype.launch };");
+    EXPECT_EQ(RunFrames(3), "starts\nshown\n");
+}
+
 // Neither by a function whose own clip has gone, nor by one that runs in a clip which the page only places.
 TEST_F(Sites, LibrariesOfOthersStayClosed)
 {
@@ -681,7 +695,8 @@ TEST_F(Sites, LibrariesOfOthersStayClosed)
         };)",
         ""));
     m_player.RunFrames(1);
-    LoadFrom("http://stranger/movie.swf", make("guest", R"(
+    LoadFrom("http://stranger/movie.swf",
+        make("guest", R"(
         attachMovie('Clip', 'inner', 1);
         onEnterFrame = function () {
             if (!look) return;
@@ -689,7 +704,7 @@ TEST_F(Sites, LibrariesOfOthersStayClosed)
             look.call(_root);
             onEnterFrame = null;
         };)",
-        "_parent.look = function () { trace('guest ' + typeof zyrel.display.BitmapData.loadBitmap('page')); };"));
+            "_parent.look = function () { trace('guest ' + typeof zyrel.display.BitmapData.loadBitmap('page')); };"));
     EXPECT_EQ(RunFrames(5), "object\npage undefined\nguest undefined\n");
 }
 

@@ -237,8 +237,10 @@ bool CallBuilder::MayRun(NativeCallers callers) const
 {
     if (callers == NativeCallers::anybody) [[likely]]
         return true;
+    if (m_player.calls.WorksForOthers())
+        return false;
     if (callers == NativeCallers::ownSite)
-        return !IsStrangersBuiltIn(m_player, callee.function) && !m_player.calls.WorksForOthers();
+        return !IsStrangersBuiltIn(m_player, callee.function);
     const SecurityContext* const site = callee.function->GetSecurityContext();
     return MayCall(m_player, callers, IsGuest(site) ? site : m_player.CurrentContext());
 }
