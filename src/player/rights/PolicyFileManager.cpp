@@ -143,10 +143,10 @@ bool PolicyFileManager::Server::IsBusy() const
         || std::any_of(files.begin(), files.end(), [](const auto& file) { return file->state == File::kRunning; });
 }
 
-// Servers decode these and then leave the folder that the path seems to lie in.
+// Servers decode these and then leave the folder that the path seems to lie in. Some drop what stands behind ";" first.
 static bool HidesItsFolder(const CharString& path)
 {
-    if (strchr(path.Text(), '\\'))
+    if (strchr(path.Text(), '\\') || strstr(path.Text(), "/..;"))
         return true;
     for (const char* c = path.Text(); (c = strchr(c, '%')); c++) {
         for (const char* hidden : { "%2e", "%2f", "%5c" }) {
