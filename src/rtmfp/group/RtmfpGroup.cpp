@@ -269,6 +269,8 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
     case kRoute:
         return TakeRoute(peerId, message);
     case kDirect:
+        if (!specifier.hasRouting)
+            return false;
         m_rates[kRouteIn].Add(message.size(), nowMs);
         m_listeners.Tell({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)), 0, 0, false, peerId });
         return true;

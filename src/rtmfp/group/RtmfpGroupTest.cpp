@@ -168,6 +168,10 @@ TEST_F(RtmfpGroupTest, MessagesFindTheNearestMember)
     members.front().SendToNeighbor(RtmfpGroup::Mode::allNeighbors, "v");
     Run();
     EXPECT_EQ(Heard(), "\n3:v:0 \n3:v:0 \n");
+    members.clear();
+    Join("G:0103020e4100", 2); // where members only post
+    EXPECT_FALSE(members.front().Take(members.back().ownPeerId, "\4v", now));
+    EXPECT_EQ(Heard(), "\n\n");
 }
 
 TEST_F(RtmfpGroupTest, ObjectsGoToThoseWhoWantThem)
