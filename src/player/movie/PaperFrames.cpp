@@ -98,8 +98,8 @@ void PaperFrames::SetAside(const PlaceList& list)
 // What scripts have removed isn't in later frames, either, and what replaces a child looks like that does now.
 void PaperFrames::KeepPresent(PlaceList& list)
 {
-    for (int i = list.Count(); i-- > 0;) {
-        const int depth = list.At(i).place.depth;
+    for (int depth = -1; const PlaceList::Child* const next = list.Above(depth);) {
+        depth = next->place.depth;
         if (const SObject* const child = m_clip.node->FindPlacedChild(depth))
             list.Place(m_looks[child]);
         else

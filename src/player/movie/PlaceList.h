@@ -2,6 +2,8 @@
 
 #include "player/movie/PlaceInfo.h"
 
+#include <map>
+
 // The children that a timeline wants at some frame, by depth: what its placement and
 // removal tags add up to without being played.
 class PlaceList {
@@ -12,25 +14,15 @@ public:
         bool isPresent = false;
     };
 
-    PlaceList() = default;
-    ~PlaceList();
-    PlaceList(const PlaceList&) = delete;
-    PlaceList& operator=(const PlaceList&) = delete;
-
-    int Count() const { return m_count; }
-    const Child& At(int index) const { return m_children[index]; }
     const Child* Find(int depth) const;
+    // The next one above a depth; null: there is none. With -1 the walk through all begins.
+    const Child* Above(int depth) const;
 
     void AddPresent(int depth, uint16_t characterId, int placeFrame);
     // By the rules that hold for placing.
     void Place(const PlaceInfo& place);
-    void Remove(int depth);
+    void Remove(int depth) { m_children.erase(depth); }
 
 private:
-    int FindIndex(int depth) const; // of the first child not above it
-    Child& Insert(int index);
-
-    Child* m_children = nullptr;
-    int m_count = 0;
-    int m_capacity = 0;
+    std::map<int, Child> m_children;
 };
