@@ -228,6 +228,13 @@ TEST_F(JpegDecoding, DamagedData)
     const auto size = std::search(large.begin(), large.end(), frame, frame + 2) + 5;
     std::fill(size, size + 4, 0x13); // 4883 x 4883
     EXPECT_FALSE(Decode(large, slow));
+    // Each of so many markers once took longer than the one before: together an hour.
+    Bytes marked = { 0xFF, 0xD8 };
+    for (int i = 0; i < 1000000; i++)
+        marked.insert(marked.end(), { 0xFF, 0xEE, 0, 2 });
+    marked.insert(marked.end(), whole.begin() + 2, whole.end());
+    BitmapImage image;
+    EXPECT_TRUE(Decode(marked, image));
     Bytes badTables = whole;
     const uint8_t marker[] = { 0xFF, 0xC4 };
     const auto table = std::search(badTables.begin(), badTables.end(), marker, marker + 2);
