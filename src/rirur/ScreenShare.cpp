@@ -102,8 +102,10 @@ static constexpr struct {
 
 void ScreenShare::ShowShareDialog(const char* kind, const char* site)
 {
-    if (std::exchange(m_site, site) != site) // what one site was shown is no choice for another
+    if (std::exchange(m_site, site) != site) { // what one site was shown is no choice for another, nor is an answer
         m_windows.Select({});
+        m_picker.Close();
+    }
     m_rules.SetUserBlacklist(ReadUserBlacklist(false));
     ShareSelection last = m_windows.Selection();
     m_takesLastChoice = std::exchange(options.suppressDialog, false) && !last.IsEmpty();
