@@ -71,6 +71,7 @@ public:
     bool followRedirects = true;
     bool readsErrors = true;  // the body of a failure is of use
     bool isOfProgram = false;
+    const void* guest = nullptr; // whose it is; each has places of its own
     bool keepsAnswer = false; // until ForgetAnswer
 
 private:

@@ -84,7 +84,7 @@ bool URLWorkers::Shared::HasRoom(const PlatformURLStream& stream) const
 {
     int all = 0, ofServer = 0;
     for (const PlatformURLStream* const other : running) {
-        if (other->isHeard != stream.isHeard || other->isOfProgram != stream.isOfProgram)
+        if (other->isHeard != stream.isHeard || other->isOfProgram != stream.isOfProgram || other->guest != stream.guest)
             continue;
         all++;
         ofServer += other->server == stream.server;
