@@ -69,9 +69,9 @@ public:
 
     // To be set before the start.
     bool followRedirects = true;
-    bool readsErrors = true;  // the body of a failure is of use
+    bool readsErrors = true; // the body of a failure is of use
     bool isOfProgram = false;
-    const void* guest = nullptr; // whose it is; each has places of its own
+    bool isOfGuest = false;   // no page waits for places that its guests have taken
     bool keepsAnswer = false; // until ForgetAnswer
 
 private:

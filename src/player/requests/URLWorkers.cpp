@@ -84,7 +84,8 @@ bool URLWorkers::Shared::HasRoom(const PlatformURLStream& stream) const
 {
     int all = 0, ofServer = 0;
     for (const PlatformURLStream* const other : running) {
-        if (other->isHeard != stream.isHeard || other->isOfProgram != stream.isOfProgram || other->guest != stream.guest)
+        if (other->isHeard != stream.isHeard || other->isOfProgram != stream.isOfProgram
+            || other->isOfGuest != stream.isOfGuest)
             continue;
         all++;
         ofServer += other->server == stream.server;

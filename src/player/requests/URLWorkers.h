@@ -11,7 +11,7 @@ class PlatformURLStream;
 //
 // Content may ask for thousands of files, of servers that never answer: what goes beyond the limits waits. Whoever has
 // a place keeps it until the request has ended, and who came first gets the next one. The program itself, whose policy
-// files requests under way may wait for, has limits of its own. So have each guest and what nobody hears: no page waits
+// files requests under way may wait for, has limits of its own. So have guests, and what nobody hears: no page waits
 // for them.
 class URLWorkers : public FixedObject {
 public:
