@@ -45,12 +45,14 @@ ScriptObject* FunctionOf(const ScriptValue& value)
     return object && object->IsFunction() ? object : nullptr;
 }
 
-// Whether it is a built-in function, and of a site that may not access the running code's.
-bool IsStrangersBuiltIn(const CorePlayer& player, ScriptObject* function)
+// Whether it is a built-in function, and of another site than the running code. That they may access each other makes
+// no difference: neither may have what the other's server tells.
+bool IsOthersBuiltIn(const CorePlayer& player, ScriptObject* function)
 {
     const ScriptFunction* const script = function ? function->AsScriptFunction() : nullptr;
-    return function && (!script || script->runsInCallersContext)
-        && !SecurityContext::CanAccess(function->GetSecurityContext(), player.CurrentContext());
+    const SecurityContext* const site = function ? function->GetSecurityContext() : nullptr;
+    const SecurityContext* const caller = player.CurrentContext();
+    return function && (!script || script->runsInCallersContext) && !(site && caller && site->domain == caller->domain);
 }
 
 ScriptObject* PrototypeOf(ScriptObject* function)
@@ -131,7 +133,7 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
             callee.function = FunctionOf(member);
     }
     // What every clip can do it does for the caller, such as load the next movie.
-    if (object->GetClip() && IsStrangersBuiltIn(player, callee.function)) {
+    if (object->GetClip() && IsOthersBuiltIn(player, callee.function)) {
         ScriptObject* const clips = player.variables.PlainClipPrototype();
         const ScriptValue* const known = clips ? clips->FindMember(m_request.function) : nullptr;
         if (known && FunctionOf(*known))
@@ -240,7 +242,7 @@ bool CallBuilder::MayRun(NativeCallers callers) const
     if (m_player.calls.WorksForOthers())
         return false;
     if (callers == NativeCallers::ownSite)
-        return !IsStrangersBuiltIn(m_player, callee.function);
+        return !IsOthersBuiltIn(m_player, callee.function);
     const SecurityContext* const site = callee.function->GetSecurityContext();
     return MayCall(m_player, callers, IsGuest(site) ? site : m_player.CurrentContext());
 }
@@ -432,7 +434,7 @@ bool ScriptFunction::MaySaySuper() const
 bool ScriptCalls::WorksForOthers() const
 {
     const ActionFrame* const frame = m_player.machine.actionFrame;
-    return frame && IsStrangersBuiltIn(m_player, frame->function);
+    return frame && IsOthersBuiltIn(m_player, frame->function);
 }
 
 CallResult ScriptCalls::CallFunction(const CallRequest& request)
