@@ -27,6 +27,7 @@ void Close(HWND combo)
     const HWND popup = state ? std::exchange(state->popup, nullptr) : nullptr;
     if (!popup)
         return;
+    state->isBarHeld = false; // else the list would move with the mouse when it opens again
     EndMenuMode(popup);
     DestroyWindow(popup);
     InvalidateRect(combo, nullptr, TRUE);
