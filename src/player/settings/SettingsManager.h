@@ -176,7 +176,6 @@ private:
     SettingsPage* MakePage(int panel, const char* site);
     void Ask(SettingsPage::Question question, const char* site, const SecurityContext* asking);
     void Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking = nullptr);
-    bool MayAskFirst(const PageRun& run) const;
     void Refuse(PageRun& run);
     void StartNextPage();
     void KeepCursor(bool keep);
