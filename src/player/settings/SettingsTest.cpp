@@ -398,6 +398,7 @@ TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
 
     m_settings->CheckAVAccess(guest, true, false);
     WaitForTheUser();
+    EXPECT_EQ(m_user.site, "b.org for a.org");
     EXPECT_FALSE(m_settings->CheckAVAccess(guest, false, false));
     ScriptObject* const advert = bring("http://c.org/advert", guest->GetSecurityContext());
     EXPECT_TRUE(m_settings->CheckAVAccess(bring("http://b.org/guest", advert->GetSecurityContext()), false, false))
