@@ -34,8 +34,8 @@ constexpr DWORD kDefaultButton = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_DEFPUSH
 constexpr DWORD kList = WS_CHILD | WS_VISIBLE | WS_TABSTOP | CBS_DROPDOWNLIST;
 constexpr DWORD kNumber = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_NUMBER;
 
+// "OK" comes first and has the focus, and so nothing is chosen by the keys of a game whose page opens the panel.
 constexpr DialogControlResource kPrivacy[] = {
-    // "OK" has the focus, and so nothing is allowed by the keys of a game whose page opens the panel.
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
     { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
@@ -52,23 +52,23 @@ constexpr DialogControlResource kNotice[] = {
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 70 },
 };
 constexpr DialogControlResource kOneChoice[] = {
-    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
-    { u"COMBOBOX", u"", kChoice, kList, 0, 8, 38, 204, 90 },
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
+    { u"COMBOBOX", u"", kChoice, kList | WS_GROUP, 0, 8, 38, 204, 90 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 constexpr DialogControlResource kMicrophone[] = {
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 10 },
-    { u"COMBOBOX", u"", kChoice, kList, 0, 8, 20, 204, 90 },
+    { u"COMBOBOX", u"", kChoice, kList | WS_GROUP, 0, 8, 20, 204, 90 },
     { u"STATIC", u"Volume (0 to 100)", 0, kLabel, 0, 8, 44, 100, 10 },
     { u"EDIT", u"", kGain, kNumber, 0, 112, 42, 40, 12 },
     { u"BUTTON", u"Reduce echo", kSwitch, kCheckBox, 0, 8, 64, 204, 10 },
-    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 constexpr DialogControlResource kDisplay[] = {
-    { u"BUTTON", u"Use the graphics hardware", kSwitch, kCheckBox, 0, 8, 8, 204, 10 },
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Use the graphics hardware", kSwitch, kCheckBox | WS_GROUP, 0, 8, 8, 204, 10 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 
