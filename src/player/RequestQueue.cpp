@@ -419,8 +419,9 @@ void RequestQueue::AddLink(SObject* object, const char* url, const char* target)
     request->target = target;
     request->userInitiated = true;
     request->movie = object ? ScriptPlayer::Around(object) : m_player.RootMovie();
-    if (request->movie)
-        request->context = request->movie->rootMovie->context;
+    // Who has made the text answers for it, also where a page shows a guest's, or has taken its own away meanwhile.
+    SecurityContext* const maker = OwnerOf(m_player, object);
+    request->context = request->movie && !IsGuest(maker) ? +request->movie->rootMovie->context : maker;
     // The functions and clips that it names are those of the clip that the text lies in.
     ScriptThread* const clip = object ? ScriptThread::Of(ScriptTargets::HolderOf(object)) : nullptr;
     if (clip && !clip->IsSl3())
