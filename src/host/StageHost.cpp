@@ -219,7 +219,9 @@ void StageHost::SetFullScreen(bool on, bool interactive)
     const KeyEventRecord& key = m_player.input.keyRecord;
     if (on && key.pressed && key.scriptKeyCode != VK_ESCAPE && IsUserInitiated(m_player, m_player.CurrentContext()))
         m_hasLeftFullScreen = false;
-    if (!on || (!m_hasLeftFullScreen && !m_player.globals->config.fullScreenDisable))
+    if (!on
+        || (!m_hasLeftFullScreen && !m_player.globals->config.fullScreenDisable
+            && m_player.settings->AllowsFullScreen()))
         m_window->SetFullScreen(on, interactive);
 }
 

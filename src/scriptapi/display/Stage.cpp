@@ -459,9 +459,7 @@ String* StageObject::get_displayState()
 void StageObject::set_displayState(String* state)
 {
     const int wanted = toplevel()->lookupEnumValue(kDisplayStates, "displayState", state);
-    const SettingsManager* const settings = player()->settings;
-    const int panel = settings ? settings->OpenPanel() : int(SettingsManager::kNoPanel);
-    if (wanted && (panel == SettingsManager::kPrivacy || panel == SettingsManager::kLocalStorage))
+    if (wanted && !player()->settings->AllowsFullScreen())
         toplevel()->throwSecurityError(ScriptError::SettingsAreShown);
     if (wanted && !get_allowsFullScreen())
         toplevel()->throwSecurityError(ScriptError::FullScreenNotAllowed);
