@@ -525,6 +525,12 @@ bool RtmfpBridge::HasRoomForStreamOf(const RtmfpSession& session)
 {
     std::map<uint32_t, std::vector<uint32_t>> asked; // by sessions
     size_t count = 0;
+    {
+        constexpr size_t kMostEvents = 500; // that the main thread has yet to hear of
+        const LockGuard guard(m_lock);
+        if (m_events.size() > kMostEvents)
+            return false;
+    }
     for (const auto& [streamId, stream] : m_peerStreams) {
         if (!stream.farFlow)
             continue;

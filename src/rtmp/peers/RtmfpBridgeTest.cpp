@@ -53,37 +53,75 @@ TEST_F(RtmfpBridgeTest, ConnectsAndCallsLikeAnyOther)
     EXPECT_EQ(traces, "NetConnection.Connect.Success true\n32768\nNetConnection.Connect.Closed false\n");
 }
 
-// Numbers of streams have 24 bits, and those of the server are the lowest.
-TEST_F(RtmfpBridgeTest, WhoAsksForCountlessStreamsNeverSpeaksAsTheServer)
-{
-    player.Run("var hear = function () { this.call('setPeerInfo', null, 'here'); trace(this.name); };"
-               "c = new NetConnection(); c.name = 'c'; c.onStatus = hear; c.tell = function () { trace('told'); };"
-               "d = new NetConnection(); d.name = 'd'; d.onStatus = hear;"
-               "c.connect('"
-        + Address() + "', 'Ann'); d.connect('" + Address() + "', 'Ben');");
-    ASSERT_TRUE(TracesUntil("c\nd\n"));
-    const auto connectionOf = [&](const char* name) {
-        return NetConnectionCore::Of(
-            player.player->RootMovie()->GetScriptObject()->FindMemberByName(name)->GetObject());
-    };
-    RtmfpBridge& asked = *connectionOf("c")->Bridge();
-    const std::shared_ptr<void> publishing = asked.BeginPublishing();
-    while (asked.MakeStreamId() < 0xFFFFFF) { }
+namespace {
 
-    const std::shared_ptr<NetConnectionIO> asking = connectionOf("d")->IO();
-    MessageStream words(asking->Bridge()->MakeStreamId());
-    asked.SetMeetsPeers(true);
-    asking->Bridge()->SetMeetsPeers(true);
-    asking->Bridge()->AwaitPeer(RtmfpBridge::kFirstPeerStream);
-    asking->scheduler.AddChannel(&words, {}, MessageScheduler::kCommandPriority);
+// Two who have been introduced; the first publishes.
+struct RtmfpPeersTest : RtmfpBridgeTest {
+    RtmfpPeersTest()
+    {
+        player.Run("var hear = function () { this.call('setPeerInfo', null, 'here'); trace(this.name); };"
+                   "c = new NetConnection(); c.name = 'c'; c.onStatus = hear; c.tell = function () { trace('told'); };"
+                   "d = new NetConnection(); d.name = 'd'; d.onStatus = hear;"
+                   "c.connect('"
+            + Address() + "', 'Ann'); d.connect('" + Address() + "', 'Ben');");
+        EXPECT_TRUE(TracesUntil("c\nd\n"));
+        asked = IOOf("c");
+        asking = IOOf("d");
+        publishing = asked->Bridge()->BeginPublishing();
+        for (const auto& io : { asked, asking })
+            io->Bridge()->SetMeetsPeers(true);
+        ReadPeerId(asked->Bridge()->GetNames().nearId, peerId);
+    }
+    std::shared_ptr<NetConnectionIO> IOOf(const char* name) const
+    {
+        ScriptObject* const movie = player.player->RootMovie()->GetScriptObject();
+        return NetConnectionCore::Of(movie->FindMemberByName(name)->GetObject())->IO();
+    }
+    // The second calls a function of the first, on a stream of its own.
+    void Tell()
+    {
+        constexpr std::string_view kTell("\2\0\4tell\0\0\0\0\0\0\0\0\0\5", 17);
+        const uint32_t streamId = asking->Bridge()->MakeStreamId();
+        MessageStream words(streamId);
+        asking->Bridge()->AwaitPeer(streamId);
+        asking->scheduler.AddChannel(&words, {}, MessageScheduler::kCommandPriority);
+        asking->Bridge()->ConnectPeer(streamId, peerId);
+        words.SendData(kCommandMessage, 0, kTell.data(), uint32_t(kTell.size()));
+        asking->scheduler.RemoveChannel(&words);
+        streams.push_back(streamId);
+    }
+
+    std::shared_ptr<NetConnectionIO> asked, asking;
+    std::shared_ptr<void> publishing;
     std::string peerId;
-    ReadPeerId(asked.GetNames().nearId, peerId);
-    asking->Bridge()->ConnectPeer(RtmfpBridge::kFirstPeerStream, peerId);
-    constexpr std::string_view kTell("\2\0\4tell\0\0\0\0\0\0\0\0\0\5", 17);
-    words.SendData(kCommandMessage, 0, kTell.data(), uint32_t(kTell.size()));
+    std::vector<uint32_t> streams;
+};
+
+} // namespace
+
+// Numbers of streams have 24 bits, and those of the server are the lowest.
+TEST_F(RtmfpPeersTest, WhoAsksForCountlessStreamsNeverSpeaksAsTheServer)
+{
+    while (asked->Bridge()->MakeStreamId() < 0xFFFFFF) { }
+    Tell();
     player.WaitFor([&, until = GetClockMs() + 1000] { return GetClockMs() > until; });
-    asking->scheduler.RemoveChannel(&words);
     EXPECT_EQ(player.TakeTraces(), "");
+}
+
+// While a question to the user stands, for one.
+TEST_F(RtmfpPeersTest, WhoAsksForManyStreamsWaitsAsLongAsThePlayerDoes)
+{
+    for (int i = 0; i < 25; i++) {
+        for (int j = 0; j < 40; j++)
+            Tell();
+        Sleep(50);
+        for (const uint32_t stream : std::exchange(streams, {}))
+            asking->Bridge()->DisconnectPeer(stream);
+        Sleep(50);
+    }
+    const size_t events = asked->Bridge()->TakePeerEvents().size();
+    EXPECT_GT(events, 100u);
+    EXPECT_LT(events, 700u);
 }
 
 TEST(DatagramSockets, TellOfAllNetworksOfTheMachine)
