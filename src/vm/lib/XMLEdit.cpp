@@ -62,27 +62,27 @@ void XMLEdit::putTaken(XMLTreeElement* element, uint32_t index, uint32_t replace
 
 // --- Removal
 
-void XMLEdit::removeChildren(XMLTreeElement* element, uint32_t index, uint32_t count, uint32_t kindsToTell)
+void XMLEdit::removeChildren(XMLTreeElement* element, uint32_t index, uint32_t count)
 {
-    for (uint32_t i = index; i < index + count; i++) {
-        if (XMLTreeNode* const node = element->getChildAt(i); node->is(kindsToTell) && element->isInNotifyingTree())
-            notify(element, m_toplevel->core()->strings.nodeRemoved, handleOn(node));
-    }
+    for (uint32_t i = index; i < index + count; i++)
+        notifyOfRemoval(element, element->getChildAt(i), kXMLElement);
     element->replaceChildren(index, count, {});
 }
 
-// Neighbours go together, so that emptying a long element doesn't take long.
+// All at once, so that thinning out a long element doesn't take long.
 void XMLEdit::removeMatchingChildren(XMLTreeElement* element, const Multiname& name, uint32_t index)
 {
-    uint32_t end = element->numChildren();
-    while (end > index) {
-        uint32_t begin = end;
-        while (begin > index && element->getChildAt(begin - 1)->matchesAsChild(name))
-            begin--;
-        if (begin < end)
-            removeChildren(element, begin, end - begin);
-        end = begin > index ? begin - 1 : index;
+    const uint32_t count = element->numChildren();
+    GCList<XMLTreeNode> kept;
+    for (uint32_t i = index; i < count; i++) {
+        XMLTreeNode* const node = element->getChildAt(i);
+        if (!node->matchesAsChild(name))
+            kept.add(node);
+        else
+            notifyOfRemoval(element, node, kXMLElement);
     }
+    if (index < count)
+        element->replaceChildren(index, count - index, kept);
 }
 
 void XMLEdit::removeAttribute(XMLTreeElement* element, uint32_t index)
@@ -98,24 +98,31 @@ void XMLEdit::normalize(XMLTreeElement* element)
 {
     m_toplevel->checkStack();
     VMCore* const core = m_toplevel->core();
-    for (uint32_t i = 0; i < element->numChildren(); i++) {
+    const uint32_t count = element->numChildren();
+    GCList<XMLTreeNode> kept;
+    for (uint32_t i = 0, end; i < count; i = end) {
         XMLTreeNode* const node = element->getChildAt(i);
+        end = i + 1;
         if (XMLTreeElement* const child = node->asElement())
             normalize(child);
-        if (!node->is(kXMLAnyText))
+        if (!node->is(kXMLAnyText)) {
+            kept.add(node);
             continue;
+        }
         String* const old = node->getValue();
         String* text = old;
-        uint32_t end = i + 1;
-        for (; end < element->numChildren() && element->getChildAt(end)->is(kXMLAnyText); end++)
+        for (; end < count && element->getChildAt(end)->is(kXMLAnyText); end++)
             text = core->concatStrings(text, element->getChildAt(end)->getValue());
         static_cast<XMLTreeLeaf*>(node)->setValue(text);
         const bool isBlank = text->isWhitespace();
-        removeChildren(element, isBlank ? i : i + 1, end - i - !isBlank, kXMLAnyText);
+        if (!isBlank)
+            kept.add(node);
+        for (uint32_t removed = i + !isBlank; removed < end; removed++)
+            notifyOfRemoval(element, element->getChildAt(removed), kXMLAnyText);
         if (!text->equals(old))
             notify(isBlank ? element : node, core->strings.textSet, Atom::Of(text), Atom::Of(old));
-        i -= isBlank;
     }
+    element->replaceChildren(0, count, kept);
 }
 
 // --- Notifications
@@ -126,6 +133,12 @@ void XMLEdit::notify(XMLTreeNode* changed, String* type, Atom value, Atom detail
         return;
     for (const Atom word : { handleOn(changed), Atom::Of(type), value, detail })
         m_notifications.add(word);
+}
+
+void XMLEdit::notifyOfRemoval(XMLTreeElement* element, XMLTreeNode* node, uint32_t kindsToTell)
+{
+    if (node->is(kindsToTell) && element->isInNotifyingTree())
+        notify(element, m_toplevel->core()->strings.nodeRemoved, handleOn(node));
 }
 
 void XMLEdit::finish()

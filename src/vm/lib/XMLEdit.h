@@ -24,8 +24,7 @@ public:
     // Puts them in place of so many children: none or one.
     void putTaken(XMLTreeElement* element, uint32_t index, uint32_t replaced = 0);
 
-    void removeChildren(
-        XMLTreeElement* element, uint32_t index, uint32_t count = 1, uint32_t kindsToTell = kXMLElement);
+    void removeChildren(XMLTreeElement* element, uint32_t index, uint32_t count = 1);
     // From the index on; a pattern as of XMLTreeNode::matches.
     void removeMatchingChildren(XMLTreeElement* element, const Multiname& name, uint32_t index = 0);
     void removeAttribute(XMLTreeElement* element, uint32_t index);
@@ -35,6 +34,7 @@ public:
     void finish();
 
 private:
+    void notifyOfRemoval(XMLTreeElement* element, XMLTreeNode* node, uint32_t kindsToTell);
     Atom handleOn(XMLTreeNode* node) { return Atom::Of(XMLObject::create(m_toplevel, node)); }
 
     Toplevel* m_toplevel;

@@ -76,8 +76,16 @@ TEST_F(XMLTest, LongListsTakeLinearTime)
             if (x.elements("b")[i].@c != 1)
                 trace("other");
         delete x.b;
-        trace(x.b.length());)"),
-        "true true\ntrue\n0\n");
+        trace(x.b.length());
+        XML.ignoreWhitespace = XML.ignoreComments = false;
+        text = "<b/> <!-- --> ";
+        while (text.length < 1000000)
+            text += text;
+        const mixed:XML = new XML("<a>" + text + "</a>");
+        delete mixed.b;
+        mixed.normalize();
+        trace(mixed.text().length(), mixed.comments().length() > 0);)"),
+        "true true\ntrue\n0\n0 true\n");
 }
 
 // These have no prefix. Our compiler lets nobody name them; others do.
