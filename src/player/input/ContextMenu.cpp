@@ -200,7 +200,8 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
         } else if (clip) {
             ScriptValue menu;
             player.variables.GetMemberByName(clip->GetScriptObject(), "menu", menu);
-            found.slvm1Menu = menu.IsObject() ? menu.GetObject() : nullptr;
+            const bool isThere = ScriptThread::Of(node); // a getter may have removed it
+            found.slvm1Menu = isThere && menu.IsObject() ? menu.GetObject() : nullptr;
         }
         if (found.menu || found.slvm1Menu) {
             found.owner = node;
