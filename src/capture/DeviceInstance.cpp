@@ -62,8 +62,9 @@ DeviceInstance* DeviceInstance::Of(const ScriptObject* object)
 bool DeviceInstance::IsOpenTo(const SecurityContext* code) const
 {
     const SecurityContext* const own = m_object->GetEffectiveSecurityContext();
-    // A guest may bring a movie of this site, for which the user has allowed nothing yet (SettingsManager::AskerOf).
-    return SecurityContext::CanAccess(code, own) && code->bringer == own->bringer;
+    // The user has allowed it to this site, not to all whom that lets read its objects. A guest may bring a movie of
+    // this site, for which the user has allowed nothing yet (SettingsManager::AskerOf).
+    return code && code->domain == own->domain && code->bringer == own->bringer;
 }
 
 void DeviceInstance::NoteWish() const
