@@ -9,7 +9,6 @@
 #include "runtime/PlatformThread.h"
 #include "slvm1/SlvmOne.h"
 
-#include <cstring>
 #include <utility>
 
 namespace {
@@ -100,9 +99,7 @@ bool FileReferenceService::Choose(
         return false;
     const CrackedURL* const origin = caller ? &caller->domain->origin : nullptr;
     request.host = !origin || origin->host.IsEmpty() ? CharString("local") : origin->host;
-    const CharString asker = m_player.settings->AskerOf(caller);
-    if (const char* const others = strstr(asker.Text(), " for ")) // who may have the file sent elsewhere
-        request.host.Append(others);
+    request.host.Append(m_player.settings->ForWhom(caller)); // who may have the file sent elsewhere
     if (!(saves ? system->PrepareSaveDialog(request) : system->PrepareOpenDialog(request)))
         return false;
     m_choice.reset(new Choice(m_player, chooser, object, caller));
