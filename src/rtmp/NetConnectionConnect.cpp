@@ -203,7 +203,7 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
         return true;
     }
     const NetConnectionIO::Protocol protocol = ProtocolOf(url.scheme);
-    if (protocol == NetConnectionIO::kNoProtocol || !NetConnections::Of(*m_player)->FindRoom())
+    if (protocol == NetConnectionIO::kNoProtocol || !NetConnections::Of(*m_player)->FindRoom(IsOfGuest()))
         return false;
     m_uri = url.text.Text();
     m_object->SetStringMemberByName("uri", m_uri.c_str());
@@ -229,7 +229,8 @@ bool NetConnectionCore::ConnectToGroups()
     m_uri = "rtmfp:";
     m_object->SetStringMemberByName("uri", m_uri.c_str());
     m_protocol = NetConnectionIO::kRtmfp;
-    if (!NetConnections::Of(*m_player)->FindRoom() || !Start(ReadParameters(m_object, CrackedURL(), m_protocol)))
+    if (!NetConnections::Of(*m_player)->FindRoom(IsOfGuest())
+        || !Start(ReadParameters(m_object, CrackedURL(), m_protocol)))
         return false;
     SetConnected(true);
     DispatchStatus("NetConnection.Connect.Success", "status");

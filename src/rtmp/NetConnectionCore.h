@@ -102,6 +102,7 @@ public:
 
     CorePlayer* Player() const { return m_player; }
     ScriptObject* GetScriptObject() const { return m_object; }
+    bool IsOfGuest() const;
     // Null without a server. Streams keep it to take their channels and receivers away again.
     const std::shared_ptr<NetConnectionIO>& IO() const { return m_io; }
     bool IsConnected() const { return m_isConnected; }
