@@ -232,7 +232,8 @@ TEST_F(PolicyTest, OtherFilesOpenTheirFolder)
 {
     site.Set("/crossdomain.xml", Policy("<site-control permitted-cross-domain-policies='all'/>"));
     site.Set("/open/policy.xml", kOpen);
-    for (const char* path : { "/open/data", "/open/sub/data", "/closed/data", "/open/%2e%2e/closed/data", "/open/..;/closed/data" })
+    for (const char* path :
+        { "/open/data", "/open/sub/data", "/closed/data", "/open/%2e%2e/closed/data", "/open/..;/closed/data" })
         site.Set(path, "data");
     player->policyFiles->LoadPolicyFile(site.Url("/open/policy.xml").c_str(), context);
     EXPECT_EQ(Load(site.Url("/open/data")), "data");

@@ -300,8 +300,8 @@ void FileReference::OnPermission(URLAccessCheck& check)
 
 void FileReference::StartUpload()
 {
-    const auto upload = std::make_shared<FileUpload>(
-        m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
+    const auto upload
+        = std::make_shared<FileUpload>(m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
     upload->outlastsMovie = true;
     upload->question = std::exchange(m_task->question, std::nullopt);
     m_task->work = upload;
