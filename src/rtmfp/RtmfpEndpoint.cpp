@@ -514,6 +514,10 @@ void RtmfpEndpoint::OnRedirect(const RtmfpAddress& from, SerialStream& in)
     Opening* const opening = FindOpening(ReadVluText(in));
     if (!opening || opening->sessionId || std::ranges::find(opening->addresses, from) == opening->addresses.end())
         return;
+    // A peer that is called could have this end flood others.
+    const auto isServer = [&](const auto& session) { return session->far.isServer && session->far.address == from; };
+    if (!opening->isServer && std::ranges::none_of(m_sessions, isServer))
+        return;
     while (in.Remaining() && opening->addresses.size() <= kMaxAddresses) {
         const RtmfpAddress address = ReadAddress(in);
         if (in.Failed())
