@@ -150,10 +150,18 @@ bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, Bitma
     runners->ShareSetup();
     std::atomic<int> bands = 0;
     ForFilterRows(player, rows, work, [&](int first, int last) {
-        constexpr int kTogether = 16; // between two looks at the window
+        // Between two looks at the window. A program may be so long that a single row takes minutes.
+        constexpr int64_t kMostSteps = 1 << 22;
+        const int64_t pixels = std::max<int64_t>(kMostSteps / int64_t(m_instance->ops.size()), 4);
+        const int wide = int(std::min<int64_t>(pixels & ~3, columns));
+        const int high = int(std::clamp<int64_t>(pixels / wide, 1, 16));
         ShaderProgram& runner = *runners->GetRunner(bands++);
-        for (int row = first; row < last && !PaintBreak::IsDue(); row += kTogether)
-            PaintRows(runner, target, firstRow + row, firstRow + std::min(row + kTogether, last));
+        for (int row = first; row < last; row += high) {
+            for (int x = target.firstColumn; x < target.lastColumn && !PaintBreak::IsDue(); x += wide) {
+                const Target part = { out, x, std::min(x + wide, target.lastColumn), target.dx, target.dy };
+                PaintRows(runner, part, firstRow + row, firstRow + std::min(row + high, last));
+            }
+        }
     });
     DestroyShaderRunners(runners);
     return true;
