@@ -68,8 +68,15 @@ CharString QuoteText(const char* text, int room)
 
 CharString QuoteSite(const char* site, size_t room)
 {
-    const size_t length = strlen(site);
-    CharString quoted(length > room ? "\u2026" : "");
-    quoted.Append(length > room ? site + length - room : site);
+    constexpr char kFor[] = " for "; // of SettingsManager::AskerOf: neither may hide the other
+    const char* const second = strstr(site, kFor);
+    const size_t length = second ? size_t(second - site) : strlen(site);
+    const size_t most = second ? room / 2 : room;
+    CharString quoted(length > most ? "\u2026" : "");
+    quoted.AppendN(site + length - std::min(length, most), int(std::min(length, most)));
+    if (second) {
+        quoted.Append(kFor);
+        quoted.Append(QuoteSite(second + strlen(kFor), most));
+    }
     return quoted;
 }

@@ -858,4 +858,6 @@ TEST_F(QuotedTexts, StayInTheirPlace)
     const std::string site = "a-new-version-is-ready.press-allow." + std::string(40, 'x') + ".evil.test";
     EXPECT_STREQ(QuoteSite(site.c_str()).Text(), ("\u2026" + site.substr(site.size() - 60)).c_str());
     EXPECT_STREQ(QuoteSite("good.test").Text(), "good.test");
+    EXPECT_STREQ(QuoteSite("evil.test for https://meetings.good.test", 20).Text(), "evil.test for \u2026.good.test")
+        << "both are read";
 }
