@@ -39,7 +39,7 @@ private:
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
     void EndWithMovies();
-    int CountOpen() const;
+    int CountOpen(bool isOfGuest) const;
     bool IsFull(bool isOfGuest) const;
     void OnNetworkChange() override;
     void Service();
