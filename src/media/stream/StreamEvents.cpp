@@ -63,7 +63,8 @@ void NetStream::Raise(const ScriptValue& info)
     const EnterSecurityContext scope(m_object);
     {
         const Instead<int> dispatching(m_dispatching, m_dispatching + 1);
-        if (!DispatchStatus(info) && TextOf(info, "level").Equals("error"))
+        if (!DispatchStatus(info) && TextOf(info, "level").Equals("error")
+            && m_connection) // a getter may end the stream
             m_connection->RaiseStatus(info);
     }
     if (!m_dispatching)
