@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 // What DefineFunction2 asks for, in the order of the registers that it fills.
 enum FunctionFlag : uint16_t {
@@ -277,6 +278,10 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
     call.function = callee.function;
     // Refused calls do nothing: old movies set what belongs to the whole player at their start.
     if (MayRun(CallersOf(method))) {
+        // Another site that lets the caller in may have put it anywhere, and chosen its arguments.
+        std::optional<EnterSecurityContext> site;
+        if (IsOthersBuiltIn(m_player, callee.function) && m_player.targets.CanAccessObject(callee.function))
+            site.emplace(&m_player, callee.function->GetSecurityContext());
         m_player.machine.nativeCallDepth++;
         routine(&call);
         m_player.machine.nativeCallDepth--;
@@ -434,7 +439,10 @@ bool ScriptFunction::MaySaySuper() const
 bool ScriptCalls::WorksForOthers() const
 {
     const ActionFrame* const frame = m_player.machine.actionFrame;
-    return frame && IsOthersBuiltIn(m_player, frame->function);
+    const SecurityContext* const code = frame && frame->entry ? +frame->entry->context : nullptr;
+    const SecurityContext* const current = m_player.CurrentContext();
+    return frame
+        && (IsOthersBuiltIn(m_player, frame->function) || (code && current && code->domain != current->domain));
 }
 
 CallResult ScriptCalls::CallFunction(const CallRequest& request)
