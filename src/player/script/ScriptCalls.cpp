@@ -278,10 +278,13 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
     call.function = callee.function;
     // Refused calls do nothing: old movies set what belongs to the whole player at their start.
     if (MayRun(CallersOf(method))) {
-        // Another site that lets the caller in may have put it anywhere, and chosen its arguments.
-        std::optional<EnterSecurityContext> site;
-        if (IsOthersBuiltIn(m_player, callee.function) && m_player.targets.CanAccessObject(callee.function))
-            site.emplace(&m_player, callee.function->GetSecurityContext());
+        // Another site that lets the caller in may have put it anywhere, and chosen its arguments. It gets no more by
+        // that than it may do itself.
+        std::optional<EnterSecurityContext> others;
+        SecurityContext* const site = callee.function->GetSecurityContext();
+        if (IsOthersBuiltIn(m_player, callee.function) && m_player.targets.CanAccessObject(callee.function)
+            && !SecurityContext::CanAccess(site, m_player.CurrentContext()))
+            others.emplace(&m_player, site);
         m_player.machine.nativeCallDepth++;
         routine(&call);
         m_player.machine.nativeCallDepth--;
