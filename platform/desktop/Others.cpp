@@ -44,11 +44,15 @@ void Describe(DesktopWindow& window, const OtherWindow& other)
         | (other.isTool ? WS_EX_TOOLWINDOW : 0);
 }
 
+// Where a program has gone, the next one gets its numbers.
 void RemoveMissing(Desktop& desktop, const std::vector<OtherWindow>& windows)
 {
     for (DesktopWindow* each = desktop.firstTop; each;) {
         DesktopWindow* const window = std::exchange(each, each->below);
-        if (window->IsForeign() && std::ranges::find(windows, window->foreignId, &OtherWindow::id) == windows.end())
+        const auto isSame = [=](const OtherWindow& other) {
+            return other.id == window->foreignId && other.processId == window->processId;
+        };
+        if (window->IsForeign() && std::ranges::none_of(windows, isSame))
             RemoveForeign(desktop, *window);
     }
 }

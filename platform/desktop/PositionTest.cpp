@@ -102,6 +102,24 @@ TEST_F(PositionTest, TopmostAndOwnedWindowsStayAbove)
     EXPECT_EQ(GetAncestor(dialog, GA_ROOTOWNER), a);
 }
 
+// The display gives it the numbers that the program before had.
+TEST_F(PositionTest, TheNextProgramsWindowIsAnother)
+{
+    const auto enter = [](DWORD process) {
+        EnterOthers({ { .id = 7, .title = u"x", .processId = process, .isShown = true } }, 0);
+        HWND top = nullptr;
+        EnumWindows([](HWND window, LPARAM found) -> BOOL { return !(*reinterpret_cast<HWND*>(found) = window); },
+            reinterpret_cast<LPARAM>(&top));
+        return top;
+    };
+    const HWND first = enter(5);
+    EXPECT_TRUE(first);
+    EXPECT_EQ(enter(5), first);
+    EXPECT_NE(enter(6), first);
+    EXPECT_FALSE(IsWindow(first));
+    EnterOthers({}, 0);
+}
+
 TEST_F(PositionTest, MonitorsAndBars)
 {
     const HWND window = MakeShown(u"w", WS_OVERLAPPEDWINDOW, nullptr, { 1400, 100, 1600, 300 });
