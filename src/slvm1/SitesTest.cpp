@@ -32,7 +32,11 @@ class CommandedPlayer : public CorePlayer {
         PlayerTrace("TRACE: may it go on?\n");
         return true;
     }
-    void Print(ScriptThread*, int) override { PlayerTrace("TRACE: prints\n"); }
+    void Print(ScriptThread*, int) override
+    {
+        if (MayAsk(*this, CurrentContext()))
+            PlayerTrace("TRACE: prints\n");
+    }
     PagePrinter* ChoosePrinter() override
     {
         PlayerTrace("TRACE: printer\n");
