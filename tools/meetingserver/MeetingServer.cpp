@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <strings.h>
 #include <sys/socket.h>
 #include <unicode/uchar.h>
 #include <unicode/unorm2.h>
@@ -395,12 +396,12 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     List(client, true);
 }
 
-// What clients take for the server's own word, or what every connection can do by itself.
-static bool IsOwnOfConnections(std::string_view method)
+// What clients take for the server's own word, or what every connection can do by itself. They read a name up to its
+// first zero, and older movies in any letter case.
+static bool IsOwnOfConnections(const std::string& method)
 {
-    constexpr std::string_view kNames[]
-        = { "", "_error", "_result", "addHeader", "call", "close", "connect", "onStatus" };
-    return std::ranges::find(kNames, method) != std::end(kNames);
+    constexpr const char* kNames[] = { "", "_error", "_result", "addHeader", "call", "close", "connect", "onStatus" };
+    return std::ranges::any_of(kNames, [&](const char* name) { return strcasecmp(method.c_str(), name) == 0; });
 }
 
 // False: it isn't passed on.
