@@ -4,6 +4,8 @@
 #include "codecs/yuv/RgbToYuv.h"
 #include "codecs/yuv/YuvToRgbConverter.h"
 
+#include <algorithm>
+
 static constexpr int kSizeLimit = 32767;
 
 static VideoFrame* CreateFrame(int width, int height)
@@ -73,9 +75,11 @@ int h263_decoder_peek_header(
     H263PictureHeader header;
     if (const int error = h263_read_picture_header(reader, header))
         return error;
-    // Each takes at least a bit. Callers that ask for the size make room for that many.
+    // Each takes at least a bit. Callers that ask for the size make room for that many, but for none that other codecs
+    // can't have either: half a megabyte could want all memory.
+    constexpr int64_t kMostMacroblocks = 1 << 16;
     const int64_t macroblocks = int64_t(H263Align(header.width) / 16) * (H263Align(header.height) / 16);
-    if (macroblocks > int64_t(length) * 8)
+    if (macroblocks > std::min(int64_t(length) * 8, kMostMacroblocks))
         return kH263Malformed;
     if (pictureType)
         *pictureType = header.pictureType;

@@ -113,6 +113,7 @@ TEST_F(H263Decoding, Headers)
         TestBits bits;
         int status;
         int type, width, height;
+        size_t size = 64;
     } cases[] = {
         { TestBits().Add(33, 22).Add(7, 8).Add(0, 3).Add(100, 8).Add(80, 8).Add(0, 2).Add(5, 6).Add(0, 1), 0, 0, 100,
             80 },
@@ -124,14 +125,16 @@ TEST_F(H263Decoding, Headers)
         { TestBits().Add(33, 22).Add(7, 8).Add(0, 3).Add(5, 16).Add(1, 2).Add(5, 6).Add(0, 1), 12 }, // no width
         { TestBits().Add(33, 22).Add(7, 8).Add(2, 3).Add(3, 2).Add(5, 6).Add(0, 1), 12 },            // no such type
         { TestBits().Add(1, 10), 12 },
-        // 16384 x 16384, for which there would have to be 128 KB
+        // 16384 x 16384, for which there would have to be 128 KB; then they are there, and it wants two gigabytes
         { TestBits().Add(32, 22).Add(7, 8).Add(1, 3).Add(16384, 16).Add(16384, 16).Add(0, 2).Add(5, 6).Add(0, 1), 12 },
+        { TestBits().Add(32, 22).Add(7, 8).Add(1, 3).Add(16384, 16).Add(16384, 16).Add(0, 2).Add(5, 6).Add(0, 1), 12, 0,
+            0, 0, 1 << 20 },
     };
     Open(16, 16);
     for (const auto& c : cases) {
         int32_t type = 0, width = 0, height = 0;
         std::vector<uint8_t> bytes = c.bits.Bytes();
-        bytes.resize(64);
+        bytes.resize(c.size);
         EXPECT_EQ(h263_decoder_peek_header(frame, bytes.data(), bytes.size(), &type, &width, &height), c.status);
         EXPECT_EQ(type, c.type);
         EXPECT_EQ(width, c.width);
