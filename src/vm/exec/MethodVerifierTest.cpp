@@ -263,6 +263,14 @@ TEST_F(MethodVerifierTest, SignExtensionsStayWhereBranchesLead)
     EXPECT_NE(writer.text.find("  li8 :int\n block 1 0\n  sxi8 :int\n"), std::string::npos) << writer.text;
 }
 
+// Compiled code would take the object of a with statement for the script's own, and read behind its end.
+TEST_F(MethodVerifierTest, ScriptsFindTheirVariablesBehindAForeignFirstScope)
+{
+    ListingWriter writer;
+    list(BlockOf({ { OP_newobject, 0, OP_pushwith, OP_getlex, 1, OP_returnvalue } }), writer);
+    EXPECT_NE(writer.text.find("  finddef x :global\n"), std::string::npos) << writer.text;
+}
+
 // The instructions that the compiler never writes. None of them runs.
 static Code OtherInstructions()
 {

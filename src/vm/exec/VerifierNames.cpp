@@ -395,12 +395,12 @@ void MethodVerifier::findName(uint8_t opcode, uint32_t index)
             Traits* const global = script->declarer();
             if (!global)
                 fail(ScriptError::CorruptBytecode);
-            if (script != m_method)
-                m_writer->writeOpWithOperand(m_state, OP_finddef, index, global);
-            else if (m_outer && m_outer->size())
+            if (script == m_method && m_outer && m_outer->size())
                 m_writer->writeOpWithOperand(m_state, OP_getouterscope, 0, global);
-            else
+            else if (script == m_method && m_state->scope(0).type() == global) // pushwith takes any object
                 m_writer->writeOp(m_state, OP_getglobalscope, global);
+            else
+                m_writer->writeOpWithOperand(m_state, OP_finddef, index, global);
             push(global, true);
         } else {
             if (!isHidden)
