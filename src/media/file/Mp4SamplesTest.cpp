@@ -1,6 +1,7 @@
 #include "media/file/Mp4Samples.h"
 
 #include "media/TestMedia.h"
+#include "media/file/Mp4ScriptData.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
@@ -73,4 +74,14 @@ TEST(Mp4Samples, MayBeSeenSoonerThanTheyAreCounted)
     for (const Mp4SampleRecord& record : SamplesOf(MakeMp4({ film })))
         pictures += std::to_string(record.time + record.composition) + ' ';
     EXPECT_EQ(pictures, "0 200 100 300 ");
+}
+
+// Each picture of a row is told with all that follow it.
+TEST(Mp4ScriptData, TellsNothingOfCountlessPictures)
+{
+    TestPlayer player;
+    Mp4Movie movie;
+    movie.tags.assign(256, { FourCC("covr"), 13, 0, {}, std::string(256 << 10, 'x') });
+    const std::vector<Mp4SampleRecord> samples;
+    EXPECT_FALSE((Mp4ScriptData { movie, samples, true }.MetaData()));
 }

@@ -60,13 +60,15 @@ public:
         m_out.WriteU16(0);
         m_out.WriteByte(AmfMarker::kObjectEnd);
     }
+    // Nobody will hear of it.
+    bool IsTooLong() const { return m_out.Size() > TCMessage::kMaxLength; }
     template <class List, class Function> void Objects(const char* key, const List& list, Function function)
     {
         Key(key);
         BeginList(list.size());
         for (const auto& item : list) {
-            if (m_out.Size() > TCMessage::kMaxLength)
-                return; // nobody will hear of it
+            if (IsTooLong())
+                return;
             BeginObject();
             function(item);
             End();
@@ -295,7 +297,7 @@ std::unique_ptr<TCMessage> Mp4ScriptData::MetaData() const
     if (!movie.tags.empty()) {
         out.Key("tags");
         out.BeginMap(movie.tags.size());
-        for (size_t i = 0; i < movie.tags.size(); i++)
+        for (size_t i = 0; i < movie.tags.size() && !out.IsTooLong(); i++)
             WriteTag(out, movie.tags, i, amf3);
         out.End();
     }
