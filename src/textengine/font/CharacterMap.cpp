@@ -217,12 +217,13 @@ uint32_t tle_cmap_uvs_glyph(tle_table_reader* cmap, tle_status* status, const tl
     const tle_cmap_subtable& baseMap, int32_t character, int32_t selector)
 {
     constexpr uint32_t kFormat = 14;
+    constexpr uint32_t kSelectors = 260; // there are no more
 
     if (record.format != kFormat)
         return 0;
     const uint32_t base = record.offset;
     const uint32_t wanted = uint32_t(character);
-    const uint32_t count = tle_read_u32(cmap, status, base + 6);
+    const uint32_t count = std::min(tle_read_u32(cmap, status, base + 6), kSelectors);
     for (uint32_t i = 0; i < count && !*status; i++) {
         const uint32_t entry = base + 10 + 11 * i;
         if (tle_read_u24(cmap, status, entry) != uint32_t(selector))

@@ -261,4 +261,30 @@ TEST_F(Fonts, SurviveBrokenFiles)
     }
 }
 
+// A movie of a few KB may bring millions of parts that say nothing.
+TEST_F(Fonts, CannotWasteTimeOnManyParts)
+{
+    constexpr uint32_t kMany = 1000000, kVariantRecord = 11;
+    std::vector<uint8_t> pairs = { 0, 1, 0, 0, 0, 15, 66, 64 }; // how many: a million
+    for (uint32_t i = 0; i < kMany; i++)
+        pairs.insert(pairs.end(), { 0, 0, 0, 8, 0, 2, 0, 0 });
+    std::vector<uint8_t> variants(10 + kVariantRecord * kMany);
+    std::copy_n(pairs.begin() + 4, 4, variants.begin() + 6);
+    tle_table_reader* const kern
+        = tle_create_memory_stream(&m_allocator, &m_status, pairs.data(), uint32_t(pairs.size()));
+    tle_table_reader* const cmap
+        = tle_create_memory_stream(&m_allocator, &m_status, variants.data(), uint32_t(variants.size()));
+    {
+        tle_kern kerning(&m_allocator, &m_status);
+        EXPECT_TRUE(kerning.Open(kern, &m_status));
+        const tle_cmap_subtable characters;
+        for (uint32_t i = 0; i < 100000; i++) {
+            EXPECT_EQ(kerning.Pair(&m_status, 1, 2), 0);
+            EXPECT_EQ(tle_cmap_uvs_glyph(cmap, &m_status, { 0, 5, 0, 14 }, characters, 'a', 0xfe00), 0u);
+        }
+    }
+    tle_free_reader(kern);
+    tle_free_reader(cmap);
+}
+
 } // namespace

@@ -2,6 +2,8 @@
 
 #include "textengine/font/FontSource.h"
 
+#include <algorithm>
+
 void tle_head_read(tle_table_reader* head, tle_status* status, tle_head& out)
 {
     if (tle_read_u16(head, status, 0) != 1) {
@@ -253,6 +255,7 @@ const uint8_t* tle_name_find(const tle_span& names, bool& isBroken, uint32_t pla
 bool tle_kern::Open(tle_table_reader* kern, tle_status* status)
 {
     constexpr uint32_t kWideVersion = 0x00010000;
+    constexpr uint32_t kMostSubtables = 64; // each pair of letters is looked for in all
 
     m_reader = kern;
     const uint32_t version = tle_read_u32(kern, status, 0);
@@ -261,7 +264,7 @@ bool tle_kern::Open(tle_table_reader* kern, tle_status* status)
         tle_fail(status, kTleMalformed, kAreaKern, 0x4a);
         return false;
     }
-    const uint32_t count = isWide ? tle_read_u32(kern, status, 4) : version;
+    const uint32_t count = std::min(isWide ? tle_read_u32(kern, status, 4) : version, kMostSubtables);
     uint32_t at = isWide ? 8 : 4;
     for (uint32_t i = 0; i < count && !*status && at < kern->tableLength; i++) {
         const uint32_t length = isWide ? tle_read_u32(kern, status, at) : tle_read_u16(kern, status, at + 2);

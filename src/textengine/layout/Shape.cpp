@@ -367,6 +367,8 @@ int tle_shape(tle_buffer* buffer, int start, int end, tle_engine* engine, int32_
         int last = mapper.Run(i, shaper.prepare(buffer, i, runEnd));
         end += last - runEnd;
         while (i < last && !buffer->status) {
+            if (tle_shaping_stop && *tle_shaping_stop)
+                return end;
             int same = i + 1;
             while (same < last && IsSameRun((*buffer)[i], (*buffer)[same]))
                 same++;
