@@ -372,8 +372,12 @@ void LineBuilder::UndoHyphen()
 
 void LineBuilder::Hyphenate()
 {
+    constexpr int kLongest = 256; // each hyphen has the whole word laid out, and strangers write thousands
+
     const int start = tle_index_of(Element(m_base.end).index);
     const int end = tle_index_of(Element(m_overflow.end).index);
+    if (end - start > kLongest)
+        return;
     // One word alone is parted rather than cut anywhere.
     const bool isAlone = m_base.end == m_start;
     int best = -1;

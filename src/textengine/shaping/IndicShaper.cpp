@@ -480,6 +480,8 @@ void SwapForms(tle_buffer* buffer, int start, int end)
 
 int tle_indic_shape(tle_buffer* buffer, int start, int end, int32_t resolution)
 {
+    constexpr int kLongest = 64; // of syllables that are put in order; anything else would take too long
+
     const tle_font* const font = (*buffer)[start].font;
     tle_table_reader* const gsub = font->tables[tle_font::kGsub];
     uint32_t tag = tle_script_ot_tag((*buffer)[start].script);
@@ -499,7 +501,7 @@ int tle_indic_shape(tle_buffer* buffer, int start, int end, int32_t resolution)
         end = tle_shape_stages(buffer, start, end, tag, { basic, int(std::size(basic)) });
         for (int i = start; i < end;) {
             const int clusterEnd = tle_buffer_cluster_end(buffer, i, end);
-            SyllableOrder(buffer, i, clusterEnd).Run();
+            SyllableOrder(buffer, i, std::min(clusterEnd, i + kLongest)).Run();
             i = clusterEnd;
         }
         end = tle_shape_stages(buffer, start, end, tag, { kFinalFeatures, int(std::size(kFinalFeatures)) });
