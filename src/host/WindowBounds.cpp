@@ -55,8 +55,8 @@ static RECT AreaForMovies(HWND window, const IntRect& wanted)
 static IntRect InSight(HWND window, const IntRect& wanted)
 {
     const RECT area = AreaForMovies(window, wanted);
-    const int width = std::min<int>(wanted.Width(), area.right - area.left);
-    const int height = std::min<int>(wanted.Height(), area.bottom - area.top);
+    const int width = int(std::min(uint32_t(wanted.Width()), uint32_t(area.right - area.left)));
+    const int height = int(std::min(uint32_t(wanted.Height()), uint32_t(area.bottom - area.top)));
     const int left = std::clamp<int>(wanted.xmin, area.left, area.right - width);
     const int top = std::clamp<int>(wanted.ymin, area.top, area.bottom - height);
     return { left, left + width, top, top + height };
