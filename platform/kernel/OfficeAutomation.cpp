@@ -16,6 +16,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <linux/openat2.h>
 #include <mutex>
 #include <spawn.h>
 #include <string>
@@ -23,6 +24,7 @@
 #include <strings.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -251,10 +253,17 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator made(folder, error);
-    // A document that has got hold of the program may leave a link to what it couldn't see.
-    if (result != 0 || error || made == fs::directory_iterator() || made->is_symlink(error))
+    if (result != 0 || error || made == fs::directory_iterator())
         return OfficeAnswer::notOpened;
-    return fs::copy_file(made->path(), target, error) ? OfficeAnswer::done : OfficeAnswer::notWritten;
+    // A document that has got hold of the program may leave links to what it couldn't see, also in place of the folder.
+    const fs::path place = fs::canonical(work.Path(), error) / folder.filename() / made->path().filename();
+    const open_how how = { .flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS };
+    const int file = int(syscall(SYS_openat2, AT_FDCWD, place.c_str(), &how, sizeof how));
+    if (file < 0)
+        return OfficeAnswer::notOpened;
+    const bool isCopied = fs::copy_file("/proc/self/fd/" + std::to_string(file), target, error);
+    close(file);
+    return isCopied ? OfficeAnswer::done : OfficeAnswer::notWritten;
 }
 
 void EndConversions()

@@ -103,6 +103,10 @@ TEST_F(Office, TakesNoLinkForTheResult)
     std::ofstream(Here("secret")) << "secret";
     Install("ln -s \"$HOME/secret\" \"$7/out.pdf\"\n");
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened);
+    Install("rmdir \"$7\"; ln -s \"$HOME/secrets\" \"$7\"\n");
+    fs::create_directory(Here("secrets"));
+    std::ofstream(Here("secrets/key")) << "secret";
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened);
     EXPECT_FALSE(fs::exists(Here("out.pdf")));
 }
 
