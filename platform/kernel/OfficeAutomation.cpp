@@ -16,7 +16,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <linux/openat2.h>
 #include <mutex>
 #include <spawn.h>
 #include <string>
@@ -24,7 +23,6 @@
 #include <strings.h>
 #include <sys/random.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -199,6 +197,17 @@ int RunProgram(const ProgramCell& cell, bool mayRunOutside)
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
+struct OpenFile {
+    ~OpenFile() { close(number); }
+
+    const int number;
+};
+
+std::string PathOf(const OpenFile& file)
+{
+    return "/proc/self/fd/" + std::to_string(file.number);
+}
+
 } // namespace
 
 std::u16string MakeDocumentFolder(std::u16string_view prefix)
@@ -239,6 +248,8 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
         return OfficeAnswer::notWritten;
     if (source.empty() || !fs::copy_file(source, copy, error))
         return OfficeAnswer::notOpened;
+    // A document that gets hold of the program may leave links to what it couldn't see, also in place of this folder.
+    const OpenFile made { open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC) };
     // With a profile of its own it doesn't hand over to one that the user has open. What it leaves when it
     // is stopped goes with the folder.
     const int result = RunProgram(
@@ -252,18 +263,14 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
         IsPlainText(copy));
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
-    const fs::directory_iterator made(folder, error);
-    if (result != 0 || error || made == fs::directory_iterator())
+    const fs::directory_iterator first(PathOf(made), error);
+    if (result != 0 || error || first == fs::directory_iterator())
         return OfficeAnswer::notOpened;
-    // A document that has got hold of the program may leave links to what it couldn't see, also in place of the folder.
-    const fs::path place = fs::canonical(work.Path(), error) / folder.filename() / made->path().filename();
-    const open_how how = { .flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS };
-    const int file = int(syscall(SYS_openat2, AT_FDCWD, place.c_str(), &how, sizeof how));
-    if (file < 0)
+    const OpenFile file { openat(
+        made.number, first->path().filename().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK) };
+    if (file.number < 0)
         return OfficeAnswer::notOpened;
-    const bool isCopied = fs::copy_file("/proc/self/fd/" + std::to_string(file), target, error);
-    close(file);
-    return isCopied ? OfficeAnswer::done : OfficeAnswer::notWritten;
+    return fs::copy_file(PathOf(file), target, error) ? OfficeAnswer::done : OfficeAnswer::notWritten;
 }
 
 void EndConversions()
