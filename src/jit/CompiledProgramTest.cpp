@@ -335,6 +335,35 @@ TEST_F(CompiledPrograms, CatchErrorsOfLoopsWithTheirListAsItIs)
         EXPECT_EQ(run(WriteAbc(file), { mode, ExecutionSettings().jitFlags }), "1234567\n");
 }
 
+// Who only reads the length and the elements of its rest arguments has no array of them, but they stay one.
+TEST_F(CompiledPrograms, TakeRestArgumentsForNothingElse)
+{
+    const std::vector<uint8_t> program = CompileForMachine("rest.sl3", R"(
+        class Other { public var number:int = 5; }
+        class List { public function get length():Other { return new Other(); } }
+        function run(...rest):* { const list:List = null; return list.length.number; }
+        try { trace(run(1, 2, 3)); } catch (error:Error) { trace(error.errorID); }
+    )");
+    scriptc::AbcFile file;
+    std::string error;
+    ASSERT_TRUE(scriptc::ReadAbc(program, file, error)) << error;
+    const auto isCalled = [&](const char* name) {
+        return [&file, name](
+                   const scriptc::AbcTrait& member) { return file.strings[file.multinames[member.name].name] == name; };
+    };
+    const auto& globals = file.scripts[0].traits;
+    const uint32_t method = std::ranges::find_if(globals, isCalled("run"))->index;
+    const uint32_t list = std::ranges::find_if(globals, isCalled("List"))->name;
+    const uint32_t length = file.classes[1].instanceTraits[0].name;
+    const uint32_t number = file.classes[0].instanceTraits[0].name;
+    scriptc::AbcAssembler code(file);
+    code.Op(OP_getlocal0).Op(OP_pushscope).Op(OP_getlocal1).Op(OP_coerce, list);
+    code.Op(OP_getproperty, length).Op(OP_getproperty, number).Op(OP_returnvalue);
+    *std::ranges::find(file.bodies, method, &scriptc::AbcBody::method) = code.Finish(method, 2, 1);
+    for (const JitMode mode : { JitMode::InterpretAll, JitMode::CompileAll })
+        EXPECT_EQ(run(WriteAbc(file), { mode, ExecutionSettings().jitFlags }), "1034\n");
+}
+
 // A name that was made before is the same text, whatever was done with it, also after a collection.
 TEST_F(CompiledPrograms, MakeTheSameNamesAgain)
 {

@@ -120,3 +120,12 @@ void RestAnalyser::writeOpWithTwoOperands(
         m_isPossible = false;
     CodeWriter::writeOpWithTwoOperands(state, opcode, operand1, operand2, type);
 }
+
+// Its length and elements would have the types that another class gives them.
+void RestAnalyser::writeCoerce(FrameState* state, uint32_t index, Traits* type)
+{
+    const uint32_t base = state->stackBase();
+    if (index == m_register || (index >= base && m_marks[index - base]))
+        m_isPossible = false;
+    CodeWriter::writeCoerce(state, index, type);
+}

@@ -21,6 +21,7 @@ public:
     void writeOpWithOperand(FrameState* state, uint8_t opcode, uint32_t operand, Traits* type) override;
     void writeOpWithTwoOperands(
         FrameState* state, uint8_t opcode, uint32_t operand1, uint32_t operand2, Traits* type) override;
+    void writeCoerce(FrameState* state, uint32_t index, Traits* type) override;
     void writeBlockStart(FrameState* state) override;
     void writeOpStart(FrameState* state, uint8_t opcode) override;
     void writeOpEnd(FrameState* state, uint8_t opcode) override;
