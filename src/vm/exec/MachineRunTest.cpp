@@ -26,6 +26,7 @@ TEST_P(MachineRunTest, ProgramsCanBeInterrupted)
              "const o:Object = {}; for (var i:int = 0;; i++) o.x = i;",
              "function f(n:int):void { do { n ^= 1; } while (n < 2); } f(0);",
              "const a:Array = []; a.length = 4294967295; a.indexOf(1);", // loops in a built-in class
+             "const a:Array = []; a.length = 4294967295; a.forEach(function(x:*, i:int, a:*):void { });",
          }) {
         const std::vector<uint8_t> block = CompileForMachine("endless.sl3", program);
         std::atomic<bool> hasEnded = false;
