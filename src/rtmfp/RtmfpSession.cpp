@@ -59,11 +59,10 @@ void RtmfpSession::SendChunk(RtmfpChunkType type, std::string_view payload)
 {
     std::string chunk;
     AppendChunk(chunk, type, payload);
-    size_t waiting = 0;
-    for (const std::string& other : m_chunks)
-        waiting += other.size();
-    if (waiting + chunk.size() <= kMaxChunksBytes && chunk.size() < kMaxPacket - 8)
-        m_chunks.push_back(std::move(chunk));
+    if (m_chunksBytes + chunk.size() > kMaxChunksBytes || chunk.size() >= kMaxPacket - 8)
+        return;
+    m_chunksBytes += chunk.size();
+    m_chunks.push_back(std::move(chunk));
 }
 
 void RtmfpSession::Close()
@@ -189,6 +188,7 @@ void RtmfpSession::OnChunk(uint8_t type, std::string_view payload)
         break;
     case kSessionClose:
         m_chunks.clear();
+        m_chunksBytes = 0;
         SendChunk(kSessionCloseReply, {});
         m_hasFarClosed = true;
         break;
@@ -405,6 +405,7 @@ bool RtmfpSession::MakeDatagram(uint64_t nowMs, std::string& datagram)
     }
     while (!m_chunks.empty() && packet.size() + m_chunks.front().size() <= kMaxPacket) {
         packet += m_chunks.front();
+        m_chunksBytes -= m_chunks.front().size();
         m_chunks.pop_front();
     }
     if (answers)

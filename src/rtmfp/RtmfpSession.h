@@ -152,6 +152,7 @@ private:
     bool m_hasLostTouch = false;
     uint64_t m_nowMs;
     std::deque<std::string> m_chunks; // to send before all else
+    size_t m_chunksBytes = 0;         // in them
 
     // Sending
     std::list<std::shared_ptr<RtmfpSendFlow>> m_sendFlows; // the one that sent last stands last
