@@ -80,6 +80,7 @@ private:
     void TakeUpdate();
     void TakeWindow(const ShownWindow& shown);
     void TakeOrder(const DisplayOrder& order);
+    bool HasKeyboard(Window foreign); // 0: whoever has it is meant
     void Activate(X11Window& window, bool isClick);
     void Restack(const DisplayOrder& order, X11Window& window);
     void CommandOther(const DisplayOrder& order);

@@ -15,6 +15,7 @@ public:
 
     void TakeEvent(const XEvent& event);
     void TellChanges(); // once the events that wait are taken
+    Window FrameOf(Window id);
 
 private:
     struct Watched {
@@ -23,7 +24,6 @@ private:
     };
 
     std::vector<Window> Children(Window parent);
-    Window FrameOf(Window id);
     Watched& Watch(Window id, bool isPopup);
     void Read(Window id, OtherWindow& window);
     std::vector<long> EdgesOf(Window id, Atom property) const; // left, right, top, bottom
