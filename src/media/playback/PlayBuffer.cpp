@@ -257,6 +257,7 @@ void PlayBuffer::DropOldest(Queue& queue)
     queue.historyBytes -= SizeOf(oldest);
     queue.messages.pop_front();
     queue.next--;
+    queue.seen -= queue.seen > 0;
 }
 
 // Pictures leave in whole groups, and the other kinds with them. When all streams together hold much,
@@ -274,7 +275,8 @@ void PlayBuffer::TrimHistory()
         return;
     const StreamTime newest = leading->messages[leading->next - 1]->GetTimestamp();
     size_t cut = 0;
-    for (size_t i = 0; i < leading->next && newest - leading->messages[i]->GetTimestamp() > int32_t(m_historyMs); i++) {
+    for (size_t& i = leading->seen; // each once: a stream may have countless pictures behind its only key frame
+         i < leading->next && newest - leading->messages[i]->GetTimestamp() > int32_t(m_historyMs); i++) {
         if (leading != &video || IsKeyFrame(*leading->messages[i]))
             cut = i;
     }
@@ -309,6 +311,7 @@ uint32_t PlayBuffer::HistoryLength(StreamTime position)
 void PlayBuffer::Rewind(Queue& queue, size_t next)
 {
     queue.next = next;
+    queue.seen = std::min(queue.seen, next);
     queue.historyBytes = queue.waitingBytes = 0;
     for (size_t i = 0; i < queue.messages.size(); i++)
         (i < next ? queue.historyBytes : queue.waitingBytes) += SizeOf(queue.messages[i]);
