@@ -53,6 +53,8 @@ void ControlPermit::SetName(const std::string& name)
 {
     if (!name.empty() && name == m_name && m_state != State::none)
         return;
+    if (m_state == State::asked && !m_thread.IsOpen() && !m_isAllowed) // the user has just refused
+        m_quietUntilMs = GetClockMs() + kQuietMs;
     if (m_state == State::asked)
         m_thread.Close();
     m_state = State::none;
