@@ -297,7 +297,8 @@ void NetStream::ShowPicture()
 {
     m_picture->SetFrame(m_playback->Picture());
     m_pictureContext = GetMediaContext();
-    m_pictureAccess = IsLocal() ? nullptr : server.access;
+    if (m_picture->Width() > 0)
+        m_pictureAccess = IsLocal() ? nullptr : server.access;
     for (int i = 0; i < m_displays.Count(); i++) {
         SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i)));
         if (!node) {
@@ -371,16 +372,19 @@ void NetStream::ServiceFrame()
     server.Service();
     SecurityContext* const context = IsLocal() || server.access->toSound ? GetMediaContext() : nullptr;
     SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
-    if (m_playback->Tick({ context, place }, m_statuses)) {
-        ShowPicture();
-        TellOfPicture();
-    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
+    const std::shared_ptr<const ServerRoad::Access> access = server.access;
+    const bool hasPicture = m_playback->Tick({ context, place }, m_statuses);
+    if (!hasPicture && m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
         std::vector<StreamStatus> told;
         told.swap(m_statuses);
         server.End();
         told.swap(m_statuses);
     }
-    DeliverData(); // what a film says of itself comes before the news that it is here
+    DeliverData(); // what a film says of itself comes before its pictures, and before the news that it is here
+    if (hasPicture && m_mode == Mode::playing && server.access == access) { // else a script has gone on to another one
+        ShowPicture();
+        TellOfPicture();
+    }
     RaiseStatuses();
     if (m_playback->IsPlaying() && !m_playback->IsPaused())
         m_player->frames.AskForService(

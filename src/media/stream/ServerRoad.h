@@ -40,12 +40,14 @@ public:
     struct Access {
         bool toSound = false;
         bool toPictures = false;
+        bool isOfSeveral = false; // films, which one decoder plays
     };
     std::shared_ptr<Access> access = std::make_shared<Access>();
 
 private:
     void Play(const ScriptValue* arguments, int count);
     void AwaitBegin();
+    void LeaveSource();
     bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
     bool Pause(bool wanted);
     void PauseBuffered(bool wanted);

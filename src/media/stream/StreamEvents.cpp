@@ -176,7 +176,9 @@ void NetStream::DeliverMessage(const TCMessage& message)
     if (name.Equals("|RtmpSampleAccess")) {
         const auto allows = [&](int i) { return count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
         access->toSound = allows(1);
-        access->toPictures = allows(2);
+        // What was kept when it was seen isn't given by the next film of a list, whose decoder has it.
+        const bool isKept = access->isOfSeveral && m_pictureAccess == access && !access->toPictures;
+        access->toPictures = allows(2) && !isKept;
         return;
     }
     const bool isXmp = name.Equals("onXMPData");
