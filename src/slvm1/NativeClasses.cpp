@@ -31,6 +31,7 @@ static constexpr MethodCallers::Method kTextRenderer[]
 static constexpr MethodCallers::Method kTestConfiguration[] = { { 0, kOwner } };
 static constexpr MethodCallers::Method kProducts[] = { { 2, kOwner }, { 3, kOwner }, { 6, kOwner } };
 static constexpr MethodCallers::Method kConnect[] = { { 0, NativeCallers::ownSite } };
+static constexpr MethodCallers::Method kDrawing[] = { { 8, NativeCallers::ownSite } };
 static constexpr MethodCallers::Method kRequests[]
     = { { 0, NativeCallers::ownSite }, { 1, NativeCallers::ownSite }, { 2, NativeCallers::ownSite } };
 
@@ -80,7 +81,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { SlvmOneClass::kMovieClipLoader, MovieClipLoaderDispatchProc, kAnybody },
         { SlvmOneClass::kStyleSheet, DispatchStyleSheetNative, kAnybody },
         { SlvmOneClass::kMath, MathDispatchProc, kAnybody },
-        { SlvmOneClass::kTimer, TimerDispatchProc, kAnybody },
+        { SlvmOneClass::kTimer, TimerDispatchProc, NativeCallers::ownSite },
         { SlvmOneClass::kString, StringDispatchProc, kAnybody },
         { SlvmOneClass::kArray, ArrayDispatchProc, kAnybody },
         { SlvmOneClass::kXml, XmlDispatchProc, kAnybody },
@@ -96,7 +97,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { SlvmOneClass::kDrawing, DrawingDispatchProc, kAnybody },
         { SlvmOneClass::kClipboard, ClipboardDispatchProc, NativeCallers::clipboard },
         { SlvmOneClass::kTextSnapshot, TextSnapshotDispatchProc, kAnybody },
-        { SlvmOneClass::kBitmapData, BitmapDataDispatchProc, kAnybody },
+        { SlvmOneClass::kBitmapData, BitmapDataDispatchProc, kDrawing },
         { SlvmOneClass::kDropShadowFilter, DropShadowFilterDispatchProc, kAnybody },
         { SlvmOneClass::kBlurFilter, BlurFilterDispatchProc, kAnybody },
         { SlvmOneClass::kGlowFilter, GlowFilterDispatchProc, kAnybody },
