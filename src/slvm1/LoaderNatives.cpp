@@ -155,7 +155,12 @@ void LoadClip(NativeCallRecord* call, ScriptObject* loader)
     PlayerURLRequest* request = NewRequest(call);
     player.values.ToStringInto(call->arguments[0], request->url);
     const bool isCommand = SkipPrefixNoCase(request->url.Text(), "asfunction:");
-    if (isCommand || !ReadTarget(call, call->arguments[1], *request, true)) {
+    // Another site that lets the caller in may have had its own loader called, and chosen the place.
+    const auto mayOwner = [&] {
+        const EnterSecurityContext own(loader);
+        return ReadTarget(call, call->arguments[1], *request, true);
+    };
+    if (isCommand || !mayOwner() || !ReadTarget(call, call->arguments[1], *request, true)) {
         delete request;
         return;
     }

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 // What DefineFunction2 asks for, in the order of the registers that it fills.
 enum FunctionFlag : uint16_t {
@@ -278,13 +277,6 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
     call.function = callee.function;
     // Refused calls do nothing: old movies set what belongs to the whole player at their start.
     if (MayRun(CallersOf(method))) {
-        // A guest that lets the page in may have put it anywhere, and chosen its arguments. It gets no more by that
-        // than it may do itself. A guest that calls the page's functions keeps its own rights, too.
-        std::optional<EnterSecurityContext> others;
-        SecurityContext* const site = callee.function->GetSecurityContext();
-        if (IsOthersBuiltIn(m_player, callee.function) && IsGuest(site) && !IsGuest(m_player.CurrentContext())
-            && m_player.targets.CanAccessObject(callee.function))
-            others.emplace(&m_player, site);
         m_player.machine.nativeCallDepth++;
         routine(&call);
         m_player.machine.nativeCallDepth--;
