@@ -32,7 +32,7 @@ SecurityContext::~SecurityContext()
 
 bool SecurityContext::IsHttps() const
 {
-    return strncmp(url.Text(), "https:", 6) == 0;
+    return domain->origin.scheme.Equals("https");
 }
 
 CharString SecurityContext::GetEffectiveBaseUrl() const

@@ -449,8 +449,7 @@ bool IsHarmlessExtension(const char* extension)
 
 static bool IsException(const DomainList& hosts, const SecurityContext* caller)
 {
-    CrackedURL url;
-    return caller && CrackURL(caller->GetUrl().Text(), url) && IsHostListed(hosts, url.host.Text());
+    return caller && IsHostListed(hosts, caller->domain->origin.host.Text());
 }
 
 // The user learns why not.

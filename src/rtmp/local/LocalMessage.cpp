@@ -142,10 +142,9 @@ std::string LocalConnectionDomain(std::string host, bool fullHost)
 
 std::string LocalConnectionDomain(const SecurityContext& context, bool fullHost)
 {
-    CrackedURL url;
-    if (!CrackURL(context.GetUrl().Text(), url) || url.IsLocal())
-        return kLocal;
-    return LocalConnectionDomain(std::string(url.host.Text()), fullHost);
+    const CrackedURL& site = context.domain->origin;
+    return site.host.IsEmpty() || site.IsLocal() ? kLocal
+                                                 : LocalConnectionDomain(std::string(site.host.Text()), fullHost);
 }
 
 std::string LocalConnectionName(const SecurityContext& context, const std::string& name)

@@ -82,12 +82,8 @@ static bool IsPrefix(const std::string& path, const std::string& whole)
 
 std::string SharedObjectFiles::FolderOf(const SecurityContext& movie)
 {
-    CrackedURL url;
-    if (!CrackURL(movie.GetUrl().Text(), url))
-        return {};
-    if (url.IsLocal())
-        return "#local" + std::to_string(movie.GetSandboxType());
-    return FolderOfHost(url.host.Text());
+    const CrackedURL& site = movie.domain->origin; // code that another site has taken in is that one's
+    return site.IsLocal() ? "#local" + std::to_string(movie.GetSandboxType()) : FolderOfHost(site.host.Text());
 }
 
 std::string SharedObjectFiles::FolderOfHost(const char* host)

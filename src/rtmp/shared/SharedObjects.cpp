@@ -173,9 +173,9 @@ void SharedObjects::WriteEnded()
 std::string SharedObjects::FolderFor(const std::string& text)
 {
     const SecurityContext* const context = m_player.CurrentContext();
-    CrackedURL url, own;
+    CrackedURL url;
     const bool isAllowed = context && CrackURL(text.c_str(), url) && !url.IsLocal()
-        && (context->IsPrivileged() || (CrackURL(context->GetUrl().Text(), own) && url.host.Equals(own.host.Text())));
+        && (context->IsPrivileged() || url.host.Equals(context->domain->origin.host.Text()));
     return isAllowed ? SharedObjectFiles::FolderOfHost(url.host.Text()) : std::string();
 }
 
