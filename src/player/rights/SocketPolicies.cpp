@@ -30,7 +30,7 @@ public:
     std::string host;
     uint16_t port = 0;
     bool isTls = false;
-    std::vector<uint16_t> ports; // to ask besides the first, its own last
+    std::vector<uint16_t> ports; // to ask besides the first
     PolicyAsker asker;
     TlsCertificates certificates;
     PlatformSocketAddress address; // good when it was allowed
@@ -251,11 +251,13 @@ void SocketPolicies::Ask(Answer& answer)
     query->certificates = answer.certificates;
     query->player = m_player;
     query->owner = this;
+    std::vector<uint16_t>& ports = query->ports;
+    ports = { answer.port };
     for (const NamedPort& named : m_ports) {
+        const bool isByAsker = named.namer.Equals(answer.asker.host); // others may have named silent ones
         if (named.host.Equals(answer.host) && named.port != answer.port)
-            query->ports.push_back(named.port);
+            ports.insert(isByAsker ? ports.begin() : ports.end(), named.port);
     }
-    query->ports.push_back(answer.port);
     answer.query = query;
     if (!Query::Start(query))
         OnAnswered(*query);
@@ -275,12 +277,13 @@ void SocketPolicies::OnAnswered(Query& query)
     }
 }
 
-void SocketPolicies::AddPort(const CharString& host, uint16_t port)
+void SocketPolicies::AddPort(const CharString& host, uint16_t port, const CharString& namer)
 {
-    const bool isKnown = std::any_of(m_ports.begin(), m_ports.end(),
-        [&host, port](const NamedPort& named) { return named.port == port && named.host.Equals(host); });
+    const bool isKnown = std::any_of(m_ports.begin(), m_ports.end(), [&](const NamedPort& named) {
+        return named.port == port && named.host.Equals(host) && named.namer.Equals(namer);
+    });
     if (!isKnown && m_ports.size() < kMaxNamedPorts)
-        m_ports.push_back({ host, port });
+        m_ports.push_back({ host, port, namer });
     // It may open what was refused so far.
     std::erase_if(m_answers, [&host](const auto& answer) {
         return !answer->query && answer->address.kind == PlatformSocketAddress::kNone && answer->host.Equals(host);

@@ -11,15 +11,16 @@ class CorePlayer;
 class URLAccessCheck;
 
 // Which servers let content of others connect to a port. A server is asked on port 843
-// first, then on those that content has named, then on the port itself. A worker asks,
-// and what it found is kept: for the player's life, a refusal for half a minute.
+// first, then on those that the asker's site has named, on the port itself, and on those that
+// others have named. A worker asks, and what it found is kept: for the player's life, a refusal
+// for half a minute.
 class SocketPolicies : public FixedObject {
 public:
     explicit SocketPolicies(CorePlayer* player);
     ~SocketPolicies();
 
-    void Check(URLAccessCheck* check);                   // takes it
-    void AddPort(const CharString& host, uint16_t port); // where the host has a file, too
+    void Check(URLAccessCheck* check);                                            // takes it
+    void AddPort(const CharString& host, uint16_t port, const CharString& namer); // where the host has a file, too
     void Forget(const char* host, uint16_t port);
 
 private:
@@ -29,6 +30,7 @@ private:
     struct NamedPort {
         CharString host;
         uint16_t port;
+        CharString namer; // whose content has named it
     };
 
     void Ask(Answer& answer);
