@@ -274,6 +274,8 @@ void FileReference::Upload(const URLStreamParams& params, const UploadForm& form
     check->targetUrl = params.url;
     check->isPost = true;
     check->headers = HeadersBehindType(task->params.headers.Text());
+    if (!task->form.cookies.IsEmpty()) // they stay, and could make the user another one there
+        check->headers.Append("\r\nCookie");
     check->registryId = task->registryId;
     if (!NeedsPolicy(*check)) {
         StartUpload();

@@ -399,7 +399,6 @@ TEST_F(FilesTest, OtherSitesTakeNoHeadersUnasked)
 {
     UploadServer site;
     const std::string source = R"(
-        _global._customHeaders = "X-Own: 1";
         var file = new zyrel.net.FileReference();
         var listener = new Object();
         listener.onSelect = function (file) { file.upload("http://127.0.0.1:)"
@@ -409,9 +408,12 @@ TEST_F(FilesTest, OtherSitesTakeNoHeadersUnasked)
         file.addListener(listener);
         file.browse();
     )";
-    MovieMaker movie(8);
-    movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
-    EXPECT_EQ(Finish(player.Play(movie)), "refused\nend\n");
+    for (const char* const own :
+        { "_global._customCookies = ['user', 'x'];", "_global._customHeaders = 'X-Own: 1';" }) {
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile(own + source, 8)).ShowFrame();
+        EXPECT_EQ(Finish(player.Play(movie)), "refused\nend\n") << own;
+    }
 }
 
 // A recording may replace a file only where the user was asked about saving.
