@@ -10,8 +10,8 @@ enum class OfficeFormat { pdf, ppt };
 
 enum class OfficeAnswer {
     done,
-    notInstalled,
-    notOpened, // the document isn't there, can't be read, or isn't one
+    notInstalled, // or users have no namespaces of their own here: nothing would keep it from other files
+    notOpened,    // the document isn't there, can't be read, or isn't one
     notWritten,
     tookTooLong, // two minutes
 };

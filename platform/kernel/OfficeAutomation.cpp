@@ -17,10 +17,8 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
-#include <spawn.h>
 #include <string>
 #include <string_view>
-#include <strings.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -35,14 +33,9 @@ constexpr char kProgram[] = "soffice";
 constexpr char kPatience[] = "120"; // seconds
 constexpr int kWasStopped = 124;    // what "timeout" answers then
 
-struct Program {
-    pid_t process;
-    int endSignal;
-};
-
 struct Conversions {
     std::mutex lock;
-    std::vector<Program> programs; // that run
+    std::vector<pid_t> programs; // that run, with all that they start
     std::atomic<int> folders = 0;
 };
 
@@ -143,47 +136,15 @@ bool WriteProfile(const fs::path& folder)
     return bool(file.flush());
 }
 
-// All others may name further files, and pictures in presentations, say, are read whatever the profile wants.
-bool IsPlainText(const fs::path& document)
-{
-    std::string head(5, 0);
-    std::ifstream(document, std::ios::binary).read(head.data(), std::streamsize(head.size()));
-    return strcasecmp(document.extension().c_str(), ".txt") == 0 && head != "{\\rtf" && !head.starts_with("PK\3\4")
-        && !head.starts_with("\xd0\xcf\x11\xe0");
-}
-
-pid_t StartOutside(const std::vector<std::string>& arguments)
-{
-    std::vector<char*> pointers;
-    for (const std::string& argument : arguments)
-        pointers.push_back(const_cast<char*>(argument.c_str()));
-    pointers.push_back(nullptr);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDWR, 0);
-    posix_spawn_file_actions_adddup2(&actions, 0, 1);
-    posix_spawn_file_actions_adddup2(&actions, 0, 2);
-    posix_spawn_file_actions_addclosefrom_np(&actions, 3);
-    pid_t process = -1;
-    const int error = posix_spawn(&process, pointers[0], &actions, nullptr, pointers.data(), environ);
-    posix_spawn_file_actions_destroy(&actions);
-    return error == 0 ? process : -1;
-}
-
 // Its exit code; -1 when it can't be started. Nothing that it starts outlives the time.
-int RunProgram(const ProgramCell& cell, bool mayRunOutside)
+int RunProgram(const ProgramCell& cell)
 {
     pid_t process;
     {
         const std::lock_guard hold(Running().lock);
         process = StartInCell(cell);
-        const bool isInCell = process > 0;
-        if (!isInCell)
-            process = StartBehindFence(cell);
-        if (process <= 0 && mayRunOutside)
-            process = StartOutside(cell.arguments);
-        if (process > 0) // what it starts ends with a cell; outside it hands the signal on
-            Running().programs.push_back({ process, isInCell ? SIGKILL : SIGTERM });
+        if (process > 0)
+            Running().programs.push_back(process);
     }
     if (process <= 0)
         return -1;
@@ -191,10 +152,10 @@ int RunProgram(const ProgramCell& cell, bool mayRunOutside)
     siginfo_t ended;
     while (waitid(P_PID, id_t(process), &ended, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
     const std::lock_guard hold(Running().lock);
-    std::erase_if(Running().programs, [process](const Program& each) { return each.process == process; });
+    std::erase(Running().programs, process);
     int status = 0;
     waitpid(process, &status, 0);
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 struct OpenFile {
@@ -252,15 +213,15 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
     const OpenFile made { open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC) };
     // With a profile of its own it doesn't hand over to one that the user has open. What it leaves when it
     // is stopped goes with the folder.
-    const int result = RunProgram(
-        {
-            .arguments = { "/usr/bin/env", "TMPDIR=" + work.Path().string(), "timeout", "--kill-after=5", kPatience,
-                program, "-env:UserInstallation=" + FileAddress(profile), "--headless", "--norestore", "--convert-to",
-                format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy },
-            .folder = work.Path(),
-            .seen = FilesOfOffice(program),
-        },
-        IsPlainText(copy));
+    const int result = RunProgram({
+        .arguments = { "/usr/bin/env", "TMPDIR=" + work.Path().string(), "timeout", "--kill-after=5", kPatience,
+            program, "-env:UserInstallation=" + FileAddress(profile), "--headless", "--norestore", "--convert-to",
+            format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy },
+        .folder = work.Path(),
+        .seen = FilesOfOffice(program),
+    });
+    if (result < 0)
+        return OfficeAnswer::notInstalled;
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator first(PathOf(made), error);
@@ -277,16 +238,11 @@ void EndConversions()
 {
     constexpr int kPatienceMs = 2000;
     Conversions& running = Running();
-    std::vector<pid_t> told;
     for (int i = 0; i < kPatienceMs && running.folders > 0; i++) {
         {
             const std::lock_guard hold(running.lock);
-            for (const auto [process, signal] : running.programs) { // also one that has only now begun
-                if (std::ranges::find(told, process) == told.end()) {
-                    kill(process, signal);
-                    told.push_back(process);
-                }
-            }
+            for (const pid_t process : running.programs) // also one that has only now begun
+                kill(process, SIGKILL);
         }
         usleep(1000);
     }

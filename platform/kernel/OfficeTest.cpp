@@ -5,9 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
-#include <linux/landlock.h>
 #include <sched.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -25,6 +23,12 @@ protected:
         std::ofstream(Here("a b.docx")) << "document";
     }
     ~Office() override { setenv("PATH", m_path.c_str(), 1); }
+
+    void SetUp() override
+    {
+        if (system("unshare --user true 2>/dev/null") != 0)
+            GTEST_SKIP() << "Nobody gets namespaces of their own here, as below chroot.";
+    }
 
     std::string Here(const std::string& name) const { return m_home.Folder() + "/" + name; }
     void Install(const std::string& script)
@@ -67,8 +71,6 @@ TEST_F(Office, ConvertsCopiesAndTidiesUp)
 // Documents of strangers name other files, and servers within the user's network.
 TEST_F(Office, SeesTheDocumentAlone)
 {
-    if (system("unshare --user true 2>/dev/null") != 0)
-        GTEST_SKIP() << "Nobody gets namespaces of their own here, as below chroot.";
     std::ofstream(Here("secret")) << "secret";
     Install("for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
             "  [ -r \"$file\" ] && echo \"$file\"\n"
@@ -78,20 +80,18 @@ TEST_F(Office, SeesTheDocumentAlone)
     EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\ndocument1\n") << "the network is the program's own";
 }
 
-// Some machines let users have no namespaces of their own.
-TEST_F(Office, SeesTheDocumentAloneWithoutNamespaces)
+// Without namespaces of their own for users nothing keeps the program from other files.
+TEST_F(Office, ConvertsNothingWithoutNamespaces)
 {
-    std::ofstream(Here("secret")) << "secret";
-    Install("cat \"$HOME/secret\" /etc/passwd \"$8\" >\"$7/out.pdf\"\n"
-            "perl -MSocket -e 'print \"network\" if socket(S, AF_INET, SOCK_STREAM, 0)' >>\"$7/out.pdf\"\n");
+    Install("echo document >\"$7/out.pdf\"\n");
+    std::ofstream(Here("a.txt")) << "document";
     const pid_t child = fork();
     if (child == 0) {
         constexpr int kSkipped = 2;
-        const bool areForbidden
-            = unshare(CLONE_NEWUSER) == 0 && std::ofstream("/proc/sys/user/max_user_namespaces") << 0 << std::flush;
-        if (!areForbidden || syscall(SYS_landlock_create_ruleset, nullptr, 0, LANDLOCK_CREATE_RULESET_VERSION) < 0)
+        if (unshare(CLONE_NEWUSER) != 0 || !(std::ofstream("/proc/sys/user/max_user_namespaces") << 0 << std::flush))
             _exit(kSkipped);
-        _exit(Convert("a b.docx") == OfficeAnswer::done && Read(Here("out.pdf")) == "document" ? 0 : 1);
+        _exit(Convert("a b.docx") == OfficeAnswer::notInstalled && Convert("a.txt") == OfficeAnswer::notInstalled ? 0
+                                                                                                                  : 1);
     }
     int status;
     waitpid(child, &status, 0);

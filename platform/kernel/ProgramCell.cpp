@@ -2,19 +2,14 @@
 
 #include <cerrno>
 #include <csignal>
-#include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/close_range.h>
-#include <linux/filter.h>
-#include <linux/landlock.h>
-#include <linux/seccomp.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -43,7 +38,6 @@ struct Plan {
     std::vector<Place> places = {};
     std::string users = {}, groups = {}; // who it is there
     std::vector<char*> arguments = {};
-    int fence = -1;  // instead of places
     int report = -1; // hears of a failure
 };
 
@@ -100,63 +94,11 @@ bool Enter(const Plan& plan)
         && chdir("/") == 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
 }
 
-// ---- The fence
-
-constexpr uint64_t kReads = LANDLOCK_ACCESS_FS_EXECUTE | LANDLOCK_ACCESS_FS_READ_FILE;
-constexpr uint64_t kWritesFiles = kReads | LANDLOCK_ACCESS_FS_WRITE_FILE;
-constexpr uint64_t kEverything = LANDLOCK_ACCESS_FS_MAKE_SYM * 2 - 1;
-
-// Whatever isn't there needs no permission.
-void Permit(int fence, const std::string& path, uint64_t rights)
-{
-    const int place = open(path.c_str(), O_PATH | O_CLOEXEC);
-    const landlock_path_beneath_attr rule = { rights, place };
-    syscall(SYS_landlock_add_rule, fence, LANDLOCK_RULE_PATH_BENEATH, &rule, 0);
-    close(place);
-}
-
-int MakeFence(const ProgramCell& cell)
-{
-    const landlock_ruleset_attr everything = { kEverything };
-    const int fence = int(syscall(SYS_landlock_create_ruleset, &everything, sizeof everything, 0));
-    const auto permitToRead = [fence](const std::string& path) {
-        std::error_code error;
-        if (path.starts_with("/dev/"))
-            Permit(fence, path, kWritesFiles);
-        else
-            Permit(fence, path, fs::is_directory(path, error) ? kReads | LANDLOCK_ACCESS_FS_READ_DIR : kReads);
-    };
-    for (const char* const path : kSystem)
-        permitToRead(path);
-    for (const std::string& path : cell.seen)
-        permitToRead(path);
-    Permit(fence, cell.folder, kEverything);
-    // Many programs tell there whether they run already.
-    Permit(fence, "/tmp", LANDLOCK_ACCESS_FS_MAKE_SOCK | LANDLOCK_ACCESS_FS_REMOVE_FILE);
-    return fence;
-}
-
-bool GoBehind(int fence)
-{
-    // No sockets but those of this machine.
-    sock_filter filter[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_UNIX, 1, 0),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-    };
-    const sock_fprog program = { std::size(filter), filter };
-    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && syscall(SYS_landlock_restrict_self, fence, 0) == 0
-        && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
-}
-
 // ---- The new process
 
 [[noreturn]] void RunChild(const Plan& plan)
 {
-    if (plan.fence >= 0 ? GoBehind(plan.fence) : Enter(plan)) {
+    if (Enter(plan)) {
         const int nothing = open("/dev/null", O_RDWR);
         for (int i = 0; i < 3; i++)
             dup2(nothing, i);
@@ -168,8 +110,21 @@ bool GoBehind(int fence)
     _exit(1);
 }
 
-pid_t Start(Plan& plan, const ProgramCell& cell, long kind)
+} // namespace
+
+pid_t StartInCell(const ProgramCell& cell)
 {
+    constexpr long kOwn = CLONE_NEWUSER | CLONE_NEWNS | CLONE_NEWPID | CLONE_NEWNET | CLONE_NEWIPC;
+    Plan plan { .root = cell.folder + "/cell" };
+    mkdir(plan.root.c_str(), 0700);
+    for (const char* const path : kSystem)
+        AddPlace(plan, path);
+    for (const std::string& path : cell.seen)
+        AddPlace(plan, path);
+    AddPlace(plan, cell.folder);
+    const auto onlyOne = [](unsigned id) { return std::to_string(id) + " " + std::to_string(id) + " 1"; };
+    plan.users = onlyOne(geteuid());
+    plan.groups = onlyOne(getegid());
     for (const std::string& argument : cell.arguments)
         plan.arguments.push_back(const_cast<char*>(argument.c_str()));
     plan.arguments.push_back(nullptr);
@@ -177,7 +132,7 @@ pid_t Start(Plan& plan, const ProgramCell& cell, long kind)
     if (pipe2(ends, O_CLOEXEC) != 0)
         return -1;
     plan.report = ends[1];
-    const pid_t process = pid_t(syscall(SYS_clone, kind | SIGCHLD, nullptr, nullptr, nullptr, nullptr));
+    const pid_t process = pid_t(syscall(SYS_clone, kOwn | SIGCHLD, nullptr, nullptr, nullptr, nullptr));
     if (process == 0)
         RunChild(plan);
     close(ends[1]);
@@ -189,31 +144,4 @@ pid_t Start(Plan& plan, const ProgramCell& cell, long kind)
         return process;
     waitpid(process, nullptr, 0);
     return -1;
-}
-
-} // namespace
-
-pid_t StartInCell(const ProgramCell& cell)
-{
-    Plan plan { .root = cell.folder + "/cell" };
-    mkdir(plan.root.c_str(), 0700);
-    for (const char* const path : kSystem)
-        AddPlace(plan, path);
-    for (const std::string& path : cell.seen)
-        AddPlace(plan, path);
-    AddPlace(plan, cell.folder);
-    const auto onlyOne = [](unsigned id) { return std::to_string(id) + " " + std::to_string(id) + " 1"; };
-    plan.users = onlyOne(geteuid());
-    plan.groups = onlyOne(getegid());
-    return Start(plan, cell, CLONE_NEWUSER | CLONE_NEWNS | CLONE_NEWPID | CLONE_NEWNET | CLONE_NEWIPC);
-}
-
-pid_t StartBehindFence(const ProgramCell& cell)
-{
-    Plan plan { .fence = MakeFence(cell) };
-    if (plan.fence < 0)
-        return -1;
-    const pid_t process = Start(plan, cell, 0);
-    close(plan.fence);
-    return process;
 }

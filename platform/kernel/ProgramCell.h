@@ -15,6 +15,3 @@ struct ProgramCell {
 
 // Its process, with which all that it starts ends; -1 where the machine allows no cell.
 pid_t StartInCell(const ProgramCell& cell);
-// For a machine that lets users have no cells: the program sees the other files, but can open none of them. What it
-// starts may outlive it.
-pid_t StartBehindFence(const ProgramCell& cell);

@@ -97,6 +97,12 @@ protected:
     }
     ~Documents() override { setenv("PATH", m_path.c_str(), 1); }
 
+    void SetUp() override
+    {
+        if (system("unshare --user true 2>/dev/null") != 0)
+            GTEST_SKIP() << "Nobody gets namespaces of their own here, as below chroot.";
+    }
+
     std::string Play(const std::string& path, const char* lastWord, const char* script = kMovie)
     {
         setenv("PATH", path.c_str(), 1);
