@@ -72,12 +72,17 @@ TEST_F(Office, ConvertsCopiesAndTidiesUp)
 TEST_F(Office, SeesTheDocumentAlone)
 {
     std::ofstream(Here("secret")) << "secret";
-    Install("for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
+    fs::create_directory(Here(".fonts"));
+    setenv("KEY", "secret", 1);
+    Install("echo font >\"$HOME/.fonts/font\"\n"
+            "env | grep ^KEY= >\"$7/out.pdf\"\n"
+            "for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
             "  [ -r \"$file\" ] && echo \"$file\"\n"
-            "done >\"$7/out.pdf\"\n"
+            "done >>\"$7/out.pdf\"\n"
             "(cat \"$(dirname \"$8\")\"/*; grep -c : /proc/net/dev) >>\"$7/out.pdf\"\n");
     ASSERT_EQ(Convert("a b.docx"), OfficeAnswer::done);
     EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\ndocument1\n") << "the network is the program's own";
+    EXPECT_TRUE(fs::is_empty(Here(".fonts"))) << "it leaves nothing for other programs";
 }
 
 // Without namespaces of their own for users nothing keeps the program from other files.

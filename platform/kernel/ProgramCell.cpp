@@ -23,6 +23,9 @@ constexpr const char* kSystem[] = { "/bin", "/dev/full", "/dev/null", "/dev/rand
     "/etc/alternatives", "/etc/fonts", "/etc/ld.so.cache", "/etc/localtime", "/lib", "/lib32", "/lib64", "/libx32",
     "/sbin", "/usr", "/var/cache/fontconfig" };
 
+// The user's others may hold secrets.
+constexpr const char* kVariables[] = { "HOME", "LANG", "LC_ALL", "LC_CTYPE", "LC_MESSAGES", "LC_PAPER", "PATH" };
+
 // All that the child needs: another thread may hold the heap's lock while it is made, so it only makes system calls.
 struct Place {
     std::string from;
@@ -30,6 +33,7 @@ struct Place {
     std::vector<std::string> parents; // of that, the highest first
     std::string link;                 // where it is one
     bool isFolder = false;
+    bool isWritten = false; // by the program, too
 };
 
 struct Plan {
@@ -38,6 +42,7 @@ struct Plan {
     std::vector<Place> places = {};
     std::string users = {}, groups = {}; // who it is there
     std::vector<char*> arguments = {};
+    std::vector<char*> variables = {};
     int report = -1; // hears of a failure
 };
 
@@ -74,7 +79,9 @@ bool Show(const Place& place)
         mkdir(to, 0755);
     else
         close(open(to, O_CREAT | O_WRONLY | O_CLOEXEC, 0644));
-    return mount(place.from.c_str(), to, nullptr, MS_BIND | MS_REC, nullptr) == 0;
+    mount_attr readOnly { MOUNT_ATTR_RDONLY, 0, 0, 0 };
+    return mount(place.from.c_str(), to, nullptr, MS_BIND | MS_REC, nullptr) == 0
+        && (place.isWritten || mount_setattr(AT_FDCWD, to, AT_RECURSIVE, &readOnly, sizeof readOnly) == 0);
 }
 
 bool Enter(const Plan& plan)
@@ -103,7 +110,7 @@ bool Enter(const Plan& plan)
         for (int i = 0; i < 3; i++)
             dup2(nothing, i);
         syscall(SYS_close_range, 3u, ~0u, CLOSE_RANGE_CLOEXEC);
-        execve(plan.arguments[0], plan.arguments.data(), environ);
+        execve(plan.arguments[0], plan.arguments.data(), plan.variables.data());
     }
     const char failed = 1;
     [[maybe_unused]] const ssize_t told = write(plan.report, &failed, 1);
@@ -122,12 +129,21 @@ pid_t StartInCell(const ProgramCell& cell)
     for (const std::string& path : cell.seen)
         AddPlace(plan, path);
     AddPlace(plan, cell.folder);
+    plan.places.back().isWritten = true;
     const auto onlyOne = [](unsigned id) { return std::to_string(id) + " " + std::to_string(id) + " 1"; };
     plan.users = onlyOne(geteuid());
     plan.groups = onlyOne(getegid());
     for (const std::string& argument : cell.arguments)
         plan.arguments.push_back(const_cast<char*>(argument.c_str()));
     plan.arguments.push_back(nullptr);
+    std::vector<std::string> variables;
+    for (const char* const name : kVariables) {
+        if (const char* const value = getenv(name))
+            variables.push_back(std::string(name) + "=" + value);
+    }
+    for (std::string& each : variables)
+        plan.variables.push_back(each.data());
+    plan.variables.push_back(nullptr);
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
         return -1;

@@ -4,8 +4,8 @@
 #include <sys/types.h>
 #include <vector>
 
-// Starts programs that open what strangers have written. In a cell of its own such a program sees the system's files,
-// and of all others only those that it is given: nothing of the user's, no network, and no other program.
+// Starts programs that open what strangers have written. In a cell of its own such a program reads the system's files,
+// and of all others only those that it is given. It has nothing else of the user's, no network and no other program.
 
 struct ProgramCell {
     std::vector<std::string> arguments; // the program first, by its path
