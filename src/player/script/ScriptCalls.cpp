@@ -434,10 +434,7 @@ bool ScriptFunction::MaySaySuper() const
 bool ScriptCalls::WorksForOthers() const
 {
     const ActionFrame* const frame = m_player.machine.actionFrame;
-    const SecurityContext* const code = frame && frame->entry ? +frame->entry->context : nullptr;
-    const SecurityContext* const current = m_player.CurrentContext();
-    return frame
-        && (IsOthersBuiltIn(m_player, frame->function) || (code && current && code->domain != current->domain));
+    return frame && IsOthersBuiltIn(m_player, frame->function);
 }
 
 CallResult ScriptCalls::CallFunction(const CallRequest& request)
