@@ -91,6 +91,7 @@ public:
 
     ::Display* x = nullptr;
     Window root = 0;
+    Window group = 0; // what all windows of the program name as theirs
     X11Atoms atoms {};
     X11Visual opaque;
     X11Visual transparent; // null without one
