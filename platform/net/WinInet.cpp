@@ -337,7 +337,8 @@ BOOL WINAPI InternetSetCookieA(LPCSTR url, LPCSTR name, LPCSTR data)
     const size_t colon = host.rfind(':');
     if (colon != std::string::npos && host.find(']', colon) == std::string::npos)
         host.resize(colon);
-    CookieJar::Shared().Set(host, text.substr(slash), name ? std::string(name) + "=" + data : data);
+    CookieJar::Shared().Set(host, text.substr(slash), name ? std::string(name) + "=" + data : data, time(nullptr),
+        text.starts_with("https:"));
     return TRUE;
 }
 
