@@ -269,10 +269,11 @@ Atom Amf3Input::readObjectVector()
     requireEach(count, 1);
     ClassClosure* const cls = element->equalsLatin1("*") ? nullptr : m_toplevel->getAliasClass(element);
     VectorClass* const vectors = static_cast<VectorClass*>(m_toplevel->getClass(CoreClass::Vector));
-    VectorObject* const vector = vectors->applyType(cls)->newVector(count, isFixed);
+    VectorObject* const vector = vectors->applyType(cls)->newVector(0, false); // each one within it may claim as many
     const Atom result = addObject(vector);
     for (uint32_t i = 0; i < count; i++)
         vector->setPropertyByIndex(i, readValue());
+    vector->set_fixed(isFixed);
     return result;
 }
 
