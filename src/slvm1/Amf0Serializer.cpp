@@ -407,6 +407,9 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
         ScriptValue name, value;
         if (ReadNamedValue(name, value, false) == kObjectEnd || stream.Failed())
             break;
+        // Others don't say what an object inherits: a loop through its members would end all scripts at a circle.
+        if (name.GetName()->Folded() == m_player->machine.known.proto.GetName()->Folded())
+            continue;
         if (constructor) // whose class may have setters for them
             object->SetMember(name, value);
         else

@@ -141,10 +141,13 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
     call->result = ScriptValue::FromObject(removed);
 }
 
+// Or lies so deep in others that their calls would end all scripts.
 bool IsBeingJoined(const SlvmOne& machine, const ScriptObject* array)
 {
+    constexpr int kMostDepth = 100;
+    int depth = 0;
     const JoinedArray* joined = machine.joinedArray;
-    while (joined && joined->array != array)
+    for (; joined && joined->array != array && depth < kMostDepth; depth++)
         joined = joined->outer;
     return joined;
 }

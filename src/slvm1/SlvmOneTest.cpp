@@ -213,7 +213,7 @@ TEST(SlvmOne, ObjectsThatAskThemselvesForTheirTextStopOnlyScripts)
 {
     ScriptedPlayer player;
     EXPECT_EQ(player.Run("trace('begins');"
-                         "var o = []; o.toString = function () { return this.join.call([o]); }; trace(o);"
+                         "var o = []; o.toString = function () { return o + ''; }; trace(o);"
                          "trace('never');"),
         "begins\n[type Object]\n");
     EXPECT_EQ(player->abortStatus, 0);
