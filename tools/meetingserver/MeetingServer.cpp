@@ -410,8 +410,7 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
     const std::string method = arguments.Text();
     if (IsOwnOfConnections(method) || !client.MayCall(method.size() + arguments.rest.size()))
         return false;
-    const std::string caller = target ? AmfWriter().Number(client.id).bytes : std::string();
-    const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(caller).Raw(arguments.rest).bytes;
+    const std::string call = AmfWriter().Text(method).Number(0).Null().Number(client.id).Raw(arguments.rest).bytes;
     const std::string callOfOlder = ToAmf0(call);
     for (const auto& other : m_clients) {
         if (other->room == client.room && (target ? other->id == target : other->id != client.id))

@@ -27,7 +27,7 @@
 // - keeps what people write, in each one's own name: "say" (text) and "recall" (time, name,
 //   text), see RoomChat.h;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
-//   that method on one client, with the caller's id before the arguments, or on all others, unless it is the
+//   that method on one client, or on all others, with the caller's id before the arguments, unless it is the
 //   connection's own or the caller says too much at once; "echo" answers its argument;
 // - tells members of groups of each other.
 //

@@ -112,7 +112,7 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
         + "', name); return c; }"
           "var step = 0; function next() {"
           "  if (++step == 1) ben = join('Ben');"
-          "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
+          "  else if (step == 2) { ben.hear = function (id, a, b) { trace('Ben hears ' + a + b + ' of ' + id);"
           "      ann.call('tell', null, 2, 'answer', 'now'); };"
           "    ben.answer = function (id, when) { trace(id + ' wants it ' + when);"
           "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
@@ -122,8 +122,8 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
     EXPECT_EQ(traces,
-        "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\n1 wants it now\necho "
-        "5\n");
+        "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\n"
+        "Ben hears you2 of 1\n1 wants it now\necho 5\n");
 }
 
 // What a client gives back to a server that has lost it counts as that client's word, unless the

@@ -73,14 +73,14 @@ const ann:NetConnection = join("Ann", function ():void {
         ann.call("nobody", new Responder(null, function (value:Object):void { trace(value.code); }));
     });
     ben.client = {
-        hear: function (word:String, value:Object):void { trace(word, value.list[1], ben.connected); },
-        fail: function (value:int):void { throw new Error("no " + value); }
+        hear: function (caller:int, word:String, value:Object):void { trace(caller, word, value.list[1], ben.connected); },
+        fail: function (caller:int, value:int):void { throw new Error("no " + value); }
     };
 });
 )",
                   "Call.Failed\n"),
         "Ann NetConnection.Connect.Success true rtmp false\nBen NetConnection.Connect.Success true rtmp false\n"
-        "you two true\nno 1\n5 7 true\nNetConnection.Call.Failed\n");
+        "1 you two true\nno 1\n5 7 true\nNetConnection.Call.Failed\n");
 }
 
 TEST_P(Meeting, AValueThatFailsIsOneError)
@@ -116,7 +116,7 @@ TEST_P(Meeting, SectionsLeaveWhenTheyEnd)
     section.Attributes(8).Abc(MoviePlayer::Compile((R"(
         import zyrel.net.*;
         const connection:NetConnection = new NetConnection(), local:NetConnection = new NetConnection();
-        connection.client = { hear: function (word:String):void { trace("section", word); } };
+        connection.client = { hear: function (caller:int, word:String):void { trace("section", word); } };
         connection.addEventListener("netStatus", function (event:*):void {
             connection.call("tellAll", null, "hear", "section");
         });
@@ -143,7 +143,7 @@ function echo(value:*):void {
         connection.call("echo", new Responder(echo), 1);
 }
 context.allowCodeImport = true;
-connection.client = { hear: function (word:String):void {
+connection.client = { hear: function (caller:int, word:String):void {
     trace(word);
     loader.unloadAndStop();
     connection.call("tellAll", null, "hear", "you");
