@@ -1,6 +1,7 @@
 #include "jit/IrCseWriter.h"
 
 #include "jit/IrEmitter.h"
+#include "memory/KeyHash.h"
 
 #include <cstdlib>
 
@@ -21,20 +22,11 @@ IrCseWriter::IrCseWriter(IrWriter* next, int regionCount, JitArena* arena)
 
 uint32_t IrCseWriter::Key::hash() const
 {
-    uint32_t hash = op;
-    hash ^= hash << 10;
-    hash += hash >> 1;
-    for (int i = 0; i < count; i++) {
-        hash += words[i] & 0xffff;
-        hash = hash << 16 ^ (words[i] >> 16 << 11 ^ hash);
-        hash += hash >> 11;
-    }
-    hash ^= hash << 3;
-    hash += hash >> 5;
-    hash ^= hash << 4;
-    hash += hash >> 17;
-    hash ^= hash << 25;
-    return hash + (hash >> 6);
+    KeyHash hash;
+    hash.Add(op);
+    for (int i = 0; i < count; i++)
+        hash.Add(words[i]);
+    return hash.Value();
 }
 
 IrCseWriter::Key IrCseWriter::keyOf(const IrInstruction* instruction)

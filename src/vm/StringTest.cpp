@@ -181,8 +181,7 @@ TEST_F(VMStringTest, LongTextsAreLikeTheirPieces)
 
 TEST_F(VMStringTest, OneHashForAllWidths)
 {
-    EXPECT_EQ(hashLatin1("abc", 3), 0x6743u);
-    EXPECT_EQ(hashUtf16(u"abc", 3), 0x6743u);
+    EXPECT_EQ(hashUtf16(u"abc", 3), hashLatin1("abc", 3));
     for (const uint32_t number : { 0u, 7u, 4294967294u }) {
         const std::string text = std::to_string(number);
         EXPECT_EQ(hashUintDigits(number), hashLatin1(text.data(), int(text.size())));

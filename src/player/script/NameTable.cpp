@@ -1,6 +1,7 @@
 #include "player/script/NameTable.h"
 
 #include "memory/CharString.h"
+#include "memory/KeyHash.h"
 #include "memory/Unicode.h"
 
 #include <algorithm>
@@ -9,10 +10,10 @@
 
 static uint32_t HashUnits(const char16_t* units, int count)
 {
-    uint32_t hash = 2166136261u;
+    KeyHash hash;
     for (int i = 0; i < count; i++)
-        hash = (hash ^ units[i]) * 16777619u;
-    return hash ^ hash >> 15;
+        hash.Add(units[i]);
+    return hash.Value();
 }
 
 // The units lie in an object of their own, which the collector never scans.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <string_view>
 #include <unordered_map>
 #include <utility>
@@ -199,7 +200,7 @@ private:
     std::vector<const Value*> m_listed;
     std::deque<std::string> m_texts;
     std::deque<Class> m_classes;
-    std::unordered_map<std::string, const Value*> m_byName;
+    std::map<std::string, const Value*> m_byName;
 };
 
 // From that part on a name and a value take turns; a last name may stand alone.

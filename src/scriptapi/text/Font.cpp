@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -101,10 +102,19 @@ void ScriptFontClass::addMovie(ScriptPlayer* movie)
             static_cast<ScriptFontClass*>(self)->add(
                 name.data(), int(name.size()), font.font.flags & (kFontBold | kFontItalic), TypeOf(font));
     };
+    const int first = m_fonts.Count();
     for (ChainHashTable* table : { movie->fonts, movie->cffFonts }) {
         if (table)
             table->ForEach(addFont, this);
     }
+    // The tables have another order in each process.
+    std::sort(m_fonts.begin() + first, m_fonts.end(), [this](const Found& a, const Found& b) {
+        const auto keyOf = [this](const Found& font) {
+            return std::tuple(
+                std::string_view(m_names.begin() + font.nameStart, size_t(font.nameLength)), font.type, font.style);
+        };
+        return keyOf(a) < keyOf(b);
+    });
 }
 
 int32_t ScriptFontClass::collect(bool isDevice)
