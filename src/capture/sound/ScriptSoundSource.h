@@ -14,6 +14,7 @@ public:
     int Decode(void* output, int count) override;
     int GetStatus() override; // kEnded once all has been read
     int GetAvailableSamples() override;
+    ScriptSoundSource* AsScriptSource() override { return this; }
 
     // Pairs of floats, full scale 1. Frames beyond the room push the oldest out.
     void Write(const float* pairs, int frames);

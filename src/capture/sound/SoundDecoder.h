@@ -10,6 +10,7 @@
 HARMLESS_BASES_BEGIN
 
 class CorePlayer;
+class ScriptSoundSource;
 
 // Whether data follow those that a decoder had before, or it forgets them.
 enum class SoundFeed { fresh, continued };
@@ -43,6 +44,8 @@ public:
     virtual int GetAvailableSamples() { return kUnlimited; }
     virtual int GetActivity() { return 100; } // percent, of a voice
     virtual bool Describe(CharString* text) { return false; }
+    // Null for all others. The record may have become a script's since it was made.
+    virtual ScriptSoundSource* AsScriptSource() { return nullptr; }
 
     static constexpr int kFailed = 3;
     static constexpr int kEnded = 4;

@@ -31,9 +31,7 @@ bool SoundChannelObject::gcTrace(Collector* collector, uint32_t cursor)
 
 static ScriptSoundSource* SourceOf(MixerChannel& channel)
 {
-    return SoundFormat(channel.sound->format).key == SoundFormat::kScript
-        ? static_cast<ScriptSoundSource*>(channel.decoder.Get())
-        : nullptr;
+    return channel.decoder ? channel.decoder->AsScriptSource() : nullptr;
 }
 
 bool SoundChannelObject::start(SoundObject* sound, double startMs, int loops)
