@@ -48,7 +48,6 @@ void XmlTokensDispatchProc(NativeCallRecord* call)
         return;
     ScriptObject* list = call->arguments[1].GetObject();
     const bool ignoresWhite = player.values.ToBoolean(call->arguments[2]);
-    const EnterSecurityContext scope(call->thisValue.IsObject() ? call->thisValue.GetObject() : list);
     CharString text;
     player.values.ToStringInto(call->arguments[0], text);
     XMLTextParser parser(text.Text(), text.Length(), player.GetSwfVersion(), &player, ignoresWhite);
