@@ -209,7 +209,8 @@ void RequestQueue::Process()
 {
     const uint32_t turn = m_turn++;
     const auto isDue = [&](const PlayerURLRequest& request) {
-        return int32_t(request.turn - turn) <= 0 && !(request.waitsFor && m_player.streams.Find(request.waitsFor));
+        return int32_t(request.turn - turn) <= 0 && !(request.waitsFor && m_player.streams.Find(request.waitsFor))
+            && (request.stream || m_player.frames.Now() >= m_restsUntil);
     };
     // The request that is served may drop any of the others.
     for (;;) {
@@ -376,6 +377,10 @@ void RequestQueue::Fetch(PlayerURLRequest& request)
         if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr))
             return;
         request.url = address.text;
+        constexpr double kRestMs = 250; // hundreds of browsers at once would hold up the whole machine
+        if (m_player.frames.Now() < m_restsUntil)
+            return; // the player ends
+        m_restsUntil = m_player.frames.Now() + kRestMs;
         // What such a movie has read fits into an address too.
         const bool mayTell
             = request.context && request.context->GetSandboxType() == kLocalWithFile && !address.IsLocal();
