@@ -258,6 +258,8 @@ void SettingsManager::ShowPanel(int panel, const SecurityContext* asking)
         url.Append(host);
         url.AppendChar('/');
         LaunchBrowserUrl(url.Text(), nullptr, 0, *m_player.GetFileSystem());
+        if (asking) // once, as with any panel
+            MayAsk(m_player, asking) = false;
         return;
     }
     const SecurityContext* const opened = m_player.GetRootSecurityContext();
