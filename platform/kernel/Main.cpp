@@ -2,6 +2,7 @@
 #include "platform/kernel/Stacks.h"
 #include "platform/kernel/Wait.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -10,6 +11,7 @@
 #include <malloc.h>
 #include <new>
 #include <pthread.h>
+#include <sys/resource.h>
 #include <system_error>
 #include <unistd.h>
 
@@ -79,9 +81,20 @@ static void GiveBackLargeBlocks()
     mallopt(M_TRIM_THRESHOLD, 1 << 20);
 }
 
+// Each film and each line to a server takes one, and desktops let programs have 1024 until they ask for more.
+static void AskForFiles()
+{
+    constexpr rlim_t kEnough = 65536;
+    rlimit files = {};
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::max(files.rlim_cur, std::min(files.rlim_max, kEnough));
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 int main(int argc, char** argv)
 {
     GiveBackLargeBlocks();
+    AskForFiles();
     s_abort = std::set_terminate(OnUncaughtException);
     // Writing to a server or a display that has gone, or more than files may hold, is to fail in the call, not end
     // the program.
