@@ -1,5 +1,6 @@
 #include "vm/VMObject.h"
 
+#include "memory/Instead.h"
 #include "vm/HeapHashtable.h"
 #include "vm/Multiname.h"
 #include "vm/ScriptVTable.h"
@@ -305,6 +306,13 @@ Atom VMObject::applyTypeArguments(int, Atom*)
 // Calls the first method, then the second, until one gives something other than an object.
 Atom VMObject::primitiveFrom(String* first, String* second)
 {
+    // A few lists that hold each other many times over would take for ever.
+    constexpr uint32_t kMostWithin = 1 << 20;
+    static uint32_t* s_count; // of all within the outermost one
+    uint32_t own = 0;
+    const Instead<uint32_t*> count(s_count, s_count ? s_count : &own);
+    if (++*s_count > kMostWithin)
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     for (String* const method : { first, second }) {
         const Multiname name(method, core()->currentPublicNamespace());
         Atom receiver = toAtom();
