@@ -330,9 +330,9 @@ static bool HearsKeys(ScriptThread& clip)
     player.variables.GetMemberByName(player.classes.GetGlobalObject(), "Key", key);
     if (key.IsObject())
         player.variables.GetMemberByName(key.GetObject(), "_listeners", listeners);
-    const int count = listeners.IsObject() ? listeners.GetObject()->GetLength() : 0;
-    for (int i = 0; i < count; i++) {
-        listeners.GetObject()->GetElement(i, listener);
+    if (!listeners.IsObject())
+        return true;
+    for (ScriptPropertyIterator elements(listeners.GetObject()); elements.NextElement(listener);) {
         if (listener.IsClipRef() && listener.GetClipRef()->GetClip() == &clip)
             return false;
     }
