@@ -42,7 +42,5 @@ private:
 
     LineExtent m_extent;
     LineMetrics m_metrics;
-    // A mirror may be a line too, and this very one.
-    mutable bool m_asksMirrors = false;
     const PlayerEventObject* m_passedOn = nullptr; // to the mirrors, at the moment
 };
