@@ -321,13 +321,10 @@ void Context3D::QueueState()
         if (m_isStopped)
             Finish();
     }
-    {
-        LockGuard guard(m_queueLock);
-        m_state.ForEachResource([](Context3DResource& resource) {
-            resource.AddReference();
-            resource.m_queuedUses++;
-        });
-    }
+    m_state.ForEachResource([](Context3DResource& resource) {
+        resource.AddReference();
+        resource.m_queuedUses++;
+    });
     ReleaseReferences(m_queue[written]);
     m_queue[written] = m_state;
     m_written = (written + 1) % kQueueSize;
@@ -348,11 +345,8 @@ void Context3D::RunQueue()
         for (uint32_t i = 0; i < count; i++)
             m_isLastDrawn = !m_isStopped && ExecuteCommand(entry(i));
         FinishCommands();
-        {
-            LockGuard guard(m_queueLock);
-            for (uint32_t i = 0; i < count; i++)
-                entry(i).ForEachResource([](Context3DResource& resource) { resource.m_queuedUses--; });
-        }
+        for (uint32_t i = 0; i < count; i++)
+            entry(i).ForEachResource([](Context3DResource& resource) { resource.m_queuedUses--; });
         m_read = (first + count) % kQueueSize;
         m_slotFreed.Set();
     }
@@ -377,12 +371,7 @@ void Context3D::Finish()
 
 void Context3D::FinishIfQueued(const Context3DResource& resource)
 {
-    bool isQueued;
-    {
-        LockGuard guard(m_queueLock);
-        isQueued = resource.m_queuedUses;
-    }
-    if (isQueued)
+    if (resource.m_queuedUses)
         Finish();
 }
 

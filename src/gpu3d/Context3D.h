@@ -227,7 +227,6 @@ private:
     std::unique_ptr<Context3DRenderState[]> m_queue;
     std::atomic<uint32_t> m_written { 0 };
     std::atomic<uint32_t> m_read { 0 };
-    CriticalSectionLock m_queueLock; // guards how often resources are queued
     PlatformEvent m_work;
     PlatformEvent m_slotFreed;
     PlatformThread m_worker;

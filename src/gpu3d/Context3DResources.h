@@ -67,7 +67,7 @@ private:
     uint32_t m_uid;
     std::atomic<int> m_references { 1 }; // the creator's
     Context3D* m_context;
-    int m_queuedUses = 0; // guarded by the context's queue lock
+    std::atomic<int> m_queuedUses { 0 }; // by the threads of all contexts: a script may name it in another one
     uint32_t m_budget = 0;
     bool m_hasBudget = false;
 };

@@ -379,18 +379,38 @@ TEST_F(Contexts, KeepTexturesAsTheyWereWhenTheyWereDrawn)
     ASSERT_TRUE(SetProgram(vertex,
         TestBytecode(ProgramType::kFragment).Add(kOpcodeTex, Write(kOutput, 0), Read(kVarying, 0), ReadTexture(0, 0))));
     context->SetVertexBufferAt(1, vertices, 4, kFloat2, nullptr);
-    TextureResource* const texture = context->CreateTexture(1, 1, kBgra, false);
-    context->SetTextureAt(0, texture, nullptr);
-    ASSERT_TRUE(Clear());
-    for (int x = 0; x < kSize; x++) {
-        const uint8_t pixel[] = { uint8_t(x * 8), 0, uint8_t(255 - x * 8), 255 };
-        ASSERT_TRUE(texture->UploadLevel(0, 0, pixel, 4, kBgra, 1, 1, false));
-        context->SetScissorRectangle(x, 0, 1, kSize);
-        Draw(false);
+    std::array<TextureResource*, kSamplers> textures;
+    for (TextureResource*& texture : textures)
+        texture = context->CreateTexture(1, 1, kBgra, false);
+
+    // Scripts may name them in another context, too, whose thread then counts their uses at the same time.
+    SoftwareBackedContext3D other(nullptr);
+    ASSERT_TRUE(other.InitDevice());
+    for (Context3D* each : { static_cast<Context3D*>(context.get()), static_cast<Context3D*>(&other) }) {
+        for (uint32_t i = 0; i < kSamplers; i++)
+            each->SetTextureAt(i, textures[i], nullptr);
     }
-    for (int x = 0; x < kSize; x++)
-        EXPECT_THAT(Pixel(x), IsNearly(Float4 { float(255 - x * 8) / 255, 0, float(x * 8) / 255, 1 })) << x;
-    texture->Release();
+    constexpr float kBlack[4] = {};
+    for (int i = 0; i < 20000; i++) {
+        context->Clear(kBlack, 1, 0, 0, false);
+        other.Clear(kBlack, 1, 0, 0, false);
+    }
+    for (uint32_t i = 0; i < kSamplers; i++)
+        context->SetTextureAt(i, nullptr, nullptr);
+
+    for (TextureResource* texture : textures) {
+        context->SetTextureAt(0, texture, nullptr);
+        ASSERT_TRUE(Clear());
+        for (int x = 0; x < kSize; x++) {
+            const uint8_t pixel[] = { uint8_t(x * 8), 0, uint8_t(255 - x * 8), 255 };
+            ASSERT_TRUE(texture->UploadLevel(0, 0, pixel, 4, kBgra, 1, 1, false));
+            context->SetScissorRectangle(x, 0, 1, kSize);
+            Draw(false);
+        }
+        for (int x = 0; x < kSize; x++)
+            EXPECT_THAT(Pixel(x), IsNearly(Float4 { float(255 - x * 8) / 255, 0, float(x * 8) / 255, 1 })) << x;
+        texture->Release();
+    }
 }
 
 // Drawing all of it would take many seconds.
