@@ -941,4 +941,26 @@ TEST_F(InputOfGuests, GamesHearKeysBesideThePageThatOpensThem)
     EXPECT_EQ(Traces(), "game portal page ");
 }
 
+TEST_F(InputOfGuests, HearNothingThatIsComposedForOthers)
+{
+    MovieMaker old(8, kWidth, kHeight);
+    old.Actions(ScriptedPlayer::Compile("var spy = { onIMEComposition: function (text) { trace('spy ' + text); } };"
+                                        "System.IME.addListener(spy);",
+                    8))
+        .ShowFrame();
+    const MovieServer server({ { "/old", old.Finish() } });
+    const MovieServer other({ { "/guest", Guest(R"(
+        const name:TextField = new TextField();
+        name.type = "input";
+        addChild(name);
+        addEventListener("addedToStage", function (event:*):void { stage.focus = game; });)") } });
+    PlayGuests(server.Url("/old") + " " + other.Url("/guest"));
+    Click(20, 20);
+    m_desktop.ComposeText(u"ni", 2);
+    Pump(20);
+    m_desktop.EndComposing(u"two");
+    Pump(20);
+    EXPECT_EQ(Traces(), "");
+}
+
 } // namespace

@@ -109,8 +109,6 @@ void StageHost::LetGoKeys()
 
 void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
 {
-    const auto* const movie = ScriptThread::Of(target);
-    const SecurityContext* const receiver = movie ? movie->GetScriptContext() : nullptr;
     const UserEvent event(m_player, target, UserEvent::kRest);
     ImeClient::Announce(m_player, text, target);
     char* const utf8 = UTF16ToUTF8Dup(text.c_str());
@@ -121,7 +119,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
             continue;
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue system, ime;
-        if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver))
+        if ((!event.owner || SecurityContext::CanAccess(m_player.CurrentContext(), event.owner))
             && m_player.variables.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
             && m_player.variables.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
             m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1);

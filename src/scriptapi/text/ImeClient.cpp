@@ -3,7 +3,7 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/VmHostHooks.h"
-#include "player/movie/ScriptThread.h"
+#include "player/input/UserEvent.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/events/TextEvent.h"
@@ -220,8 +220,7 @@ void ImeClient::Announce(CorePlayer& player, const std::u16string& text, SObject
     IMEObject* const ime = static_cast<SystemClass*>(toplevel->playerClass<"System">())->knownIME();
     if (!ime)
         return;
-    const auto* const movie = ScriptThread::Of(field);
-    ime->setField(movie ? movie->GetScriptContext() : nullptr);
+    ime->setField(OwnerOf(player, field));
     ime->dispatch<"IMEEvent">(host->name("imeComposition"), MakeString(host, text));
     ime->setField(nullptr);
 }
