@@ -469,6 +469,8 @@ void SettingsManager::AskForAddress(
     page->question = SettingsPage::Question::address;
     page->allow = false;
     page->caption.Assign(address.text.Text(), int(strcspn(address.text.Text(), "?#")));
+    if (const CharString host = QuoteSite(address.host.Text()); !(host == address.host)) // else its end may not be seen
+        page->caption.Format("%s://%s%s", address.scheme.Text(), host.Text(), address.path.Text());
     Enqueue(page, completion, asking);
 }
 
