@@ -89,6 +89,7 @@ TCMessage* TCMessage::Clone() const
     copy->header = header;
     copy->isResetMarker = isResetMarker;
     copy->isGeneratedEndOfSequence = isGeneratedEndOfSequence;
+    copy->isBehindMedia = isBehindMedia;
     copy->originalTimestamp = originalTimestamp;
     copy->compositionOffset = compositionOffset;
     return copy;

@@ -59,6 +59,7 @@ public:
     Header header = {};
     bool isResetMarker = false;
     bool isGeneratedEndOfSequence = false;
+    bool isBehindMedia = false;     // sound or pictures had come before it
     int32_t originalTimestamp = -1; // -1: not stamped anew
     int32_t compositionOffset = -1; // in place of the payload's; -1: none
     uint64_t number = 0;            // in the order of sending, over all channels of the program

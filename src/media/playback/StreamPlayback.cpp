@@ -140,7 +140,7 @@ static bool IsVoice(const StreamState& state, const TCMessage& message)
 
 void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> received)
 {
-    const DecoderPayload message(std::move(received));
+    const std::shared_ptr<TCMessage> message(std::move(received));
     statistics.NoteReceived(message->Type(), message->Length());
     bool isVoice;
     std::shared_ptr<IncomingAudioPlayer> voice;
@@ -148,6 +148,8 @@ void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> received)
         const auto state = m_state.Lock();
         if (state->isDiscarding || !state->IsPlaying())
             return;
+        message->isBehindMedia = state->hasMedia;
+        state->hasMedia |= IsAudio(*message) || IsVideo(*message);
         isVoice = IsVoice(*state, *message);
         if (isVoice)
             NoteVoice(*state, *message);

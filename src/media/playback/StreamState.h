@@ -61,6 +61,7 @@ struct StreamPlay {
     StreamSound sound = StreamSound::none;
     bool isPaused = false;
     bool isDiscarding = false; // until the server begins anew
+    bool hasMedia = false;     // sound or pictures have come
     int audioCodec = kNoCodec;
     int videoCodec = kNoCodec;
 };

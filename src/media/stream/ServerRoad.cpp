@@ -65,6 +65,7 @@ void ServerRoad::LeaveSource()
 {
     m_playback->BeginAnew();
     access = std::make_shared<Access>();
+    access->isOfSeveral = m_playback->HasPlayed(); // what was asked for before may still come
 }
 
 void ServerRoad::Reattach(NetConnectionCore* connection)

@@ -175,10 +175,10 @@ void NetStream::DeliverMessage(const TCMessage& message)
     m_player->values.ToStringInto(values[0], name);
     if (name.Equals("|RtmpSampleAccess")) {
         const auto allows = [&](int i) { return count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
-        access->toSound = allows(1);
-        // What was kept when it was seen isn't given by the next film of a list, whose decoder has it.
-        const bool isKept = access->isOfSeveral && m_pictureAccess == access && !access->toPictures;
-        access->toPictures = allows(2) && !isKept;
+        // What the film before was kept with isn't given by the next one, whose decoder has it.
+        const bool mayGive = !access->isOfSeveral || !message.isBehindMedia;
+        access->toSound = allows(1) && (access->toSound || mayGive);
+        access->toPictures = allows(2) && (access->toPictures || mayGive);
         return;
     }
     const bool isXmp = name.Equals("onXMPData");
