@@ -88,6 +88,11 @@ void RemoteControl::ReleaseAll()
 
 void RemoteControl::ReleaseButtons()
 {
+    // Where the user has moved the mouse or the windows, nothing is dropped: Escape ends the dragging.
+    if (m_buttonsDown.any() && !m_windows.MayClickAt(FindSharedMouse())) {
+        SendKey(VK_ESCAPE, false);
+        SendKey(VK_ESCAPE, true);
+    }
     for (const auto& each : kMouseEvents) {
         if (each.button >= 0 && !each.isDown && m_buttonsDown[size_t(each.button)])
             SendMouse(each.flag);
@@ -133,12 +138,8 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     }
     if (kind.button >= 0 && !kind.isDown && !m_buttonsDown[size_t(kind.button)])
         return; // its press was refused
-    if (!IsMenuOpen() && m_windows.MayPointAt(point)) {
-        if (!MoveMouse(point)) {
-            ReleaseButtons();
-            return;
-        }
-    } else if (kind.isDown) {
+    if (IsMenuOpen() || !m_windows.MayPointAt(point) || !MoveMouse(point)) {
+        ReleaseButtons();
         return;
     }
     if (kind.button < 0)
