@@ -49,6 +49,8 @@ CharString SecurityContext::GetEffectiveBaseUrl() const
     return folder;
 }
 
+// Whoever is let in may act in this content's name, too: by built-in functions in the place of its handlers, or of
+// methods that its own functions call.
 void SecurityContext::AllowDomain(const char* entry, bool allowInsecure)
 {
     constexpr int kMaxEntries = 256;
