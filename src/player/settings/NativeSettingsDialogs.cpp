@@ -104,8 +104,10 @@ CharString TextFor(const SettingsPage& page)
         text.Format("Share your connection with other participants?\nAsked by: %s", site);
         break;
     case SettingsPage::Question::storage:
-        text.Format("Store up to %lld KB on this computer?\nAsked by: %s",
-            static_cast<long long>(page.neededBytes / 1024 + 1), site);
+        if (page.storageKB < 0)
+            text.Format("Store any amount on this computer?\nAsked by: %s", site);
+        else
+            text.Format("Store up to %d KB on this computer?\nAsked by: %s", page.storageKB, site);
         break;
     case SettingsPage::Question::product:
         text.Format("Fetch and install a program?\nFrom: %s\nThe meeting calls it: %s", site, page.caption.Text());

@@ -431,6 +431,16 @@ bool SettingsManager::IsUsualStorage(const char* site)
     return strcmp(FindValue("storageKB", site), FindSettingRow("storageKB")->usual) == 0;
 }
 
+// The smallest step that holds what is needed.
+static int StorageStepFor(int64_t bytes)
+{
+    for (const int kilobytes : kStorageSteps) {
+        if (kilobytes < 0 || int64_t(kilobytes) * 1024 >= bytes)
+            return kilobytes;
+    }
+    return -1;
+}
+
 void SettingsManager::AskForStorage(
     const char* site, int64_t needed, SettingsAnswer* completion, const SecurityContext* asking)
 {
@@ -438,6 +448,7 @@ void SettingsManager::AskForStorage(
     SettingsPage* page = MakePage(kLocalStorage, site);
     page->question = SettingsPage::Question::storage;
     page->neededBytes = needed;
+    page->storageKB = StorageStepFor(needed);
     Enqueue(page, completion, asking);
 }
 
@@ -559,16 +570,6 @@ void SettingsManager::ApplyToDevices(const SettingsPage& page)
     DecideDevices(page.site.Text(), isKept ? kNotAsked : page.allow ? kAllowed : kDenied);
 }
 
-// The smallest step that holds what is needed.
-static int StorageStepFor(int64_t bytes)
-{
-    for (const int kilobytes : kStorageSteps) {
-        if (kilobytes < 0 || int64_t(kilobytes) * 1024 >= bytes)
-            return kilobytes;
-    }
-    return -1;
-}
-
 void SettingsManager::ApplyAnswer(SettingsPage& page)
 {
     const char* site = page.site.Text();
@@ -583,7 +584,7 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
     }
     case SettingsPage::Question::storage: {
         CharString step;
-        step.AppendInt(StorageStepFor(page.neededBytes));
+        step.AppendInt(page.storageKB);
         if (page.allow)
             SetSetting("storageKB", step.Text(), site);
         else

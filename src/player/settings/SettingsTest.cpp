@@ -675,7 +675,10 @@ TEST_F(Privacy, StorageGrowsWhenTheUserAllowsIt)
     };
     std::string heard;
     EXPECT_EQ(m_settings->StorageLimitBytes("a.org"), 102400);
-    m_user.answer = Allow;
+    m_user.answer = [](SettingsPage& page) {
+        EXPECT_EQ(page.storageKB, 1024) << "he is told what he gives";
+        Allow(page);
+    };
     m_settings->AskForStorage("a.org", 200000, new Answer(heard));
     m_settings->AskForStorage("a.org", 300000, new Answer(heard));
     EXPECT_EQ(heard, "");
