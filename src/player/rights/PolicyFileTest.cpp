@@ -231,11 +231,15 @@ TEST_F(PolicyTest, RefusesFilesThatMayNotBeMeant)
 TEST_F(PolicyTest, OtherFilesOpenTheirFolder)
 {
     site.Set("/crossdomain.xml", Policy("<site-control permitted-cross-domain-policies='all'/>"));
-    site.Set("/open/policy.xml", kOpen);
+    site.Redirect("/open/policy.xml", "/open/moved.xml");
+    site.Set("/open/moved.xml", kOpen);
     for (const char* path :
         { "/open/data", "/open/sub/data", "/closed/data", "/open/%2e%2e/closed/data", "/open/..;/closed/data" })
         site.Set(path, "data");
     player->policyFiles->LoadPolicyFile(site.Url("/open/policy.xml").c_str(), context);
+    EXPECT_EQ(Load(site.Url("/open/data"), RequestKind::movie, "", true), "data");
+    EXPECT_EQ(site.TakeRequests(), "/crossdomain.xml /open/policy.xml /open/moved.xml /open/data ")
+        << "a picture that is there may be read";
     EXPECT_EQ(Load(site.Url("/open/data")), "data");
     EXPECT_EQ(Load(site.Url("/open/sub/data")), "data");
     EXPECT_EQ(Load(site.Url("/closed/data")), "failure");
