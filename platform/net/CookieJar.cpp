@@ -186,7 +186,7 @@ void CookieJar::Set(
         return old.secure && old.name == cookie.name
             && (IsWithin(old.domain, cookie.domain) || IsWithin(cookie.domain, old.domain));
     };
-    if (!isSecure && std::ranges::any_of(m_cookies, isGuarded))
+    if (!isSecure && (cookie.secure || std::ranges::any_of(m_cookies, isGuarded)))
         return;
     std::erase_if(m_cookies, [&cookie](const Cookie& old) {
         return old.name == cookie.name && old.domain == cookie.domain && old.path == cookie.path;
@@ -198,12 +198,15 @@ void CookieJar::Set(
     m_cookies.push_back(std::move(cookie));
 }
 
+// Those that only secure lines carry go last: whoever writes on an open one could crowd them out.
 void CookieJar::MakeRoomFor(const Cookie& added)
 {
     const auto dropLeastUsed = [this](const auto& isMeant) {
         auto chosen = m_cookies.end();
         for (auto cookie = m_cookies.begin(); cookie != m_cookies.end(); cookie++) {
-            if (isMeant(*cookie) && (chosen == m_cookies.end() || cookie->lastUse < chosen->lastUse))
+            if (isMeant(*cookie)
+                && (chosen == m_cookies.end()
+                    || std::pair(cookie->secure, cookie->lastUse) < std::pair(chosen->secure, chosen->lastUse)))
                 chosen = cookie;
         }
         m_cookies.erase(chosen);

@@ -42,7 +42,7 @@ TEST(CookieJar, GoesBackToWhomItBelongs)
     };
     for (const auto& c : cases) {
         CookieJar jar;
-        jar.Set(c.host, c.path, c.line);
+        jar.Set(c.host, c.path, c.line, time(nullptr), true);
         EXPECT_EQ(jar.For(c.askingHost, c.askingPath, c.secure), c.sent) << c.host << " " << c.line;
     }
 }
@@ -71,6 +71,9 @@ TEST(CookieJar, OpenLinesReplaceNoneOfSecureOnes)
     jar.Set("a.b.org", "/", "login=me; secure", time(nullptr), true);
     for (const char* const line : { "login=x", "login=x; Path=/x", "login=x; Domain=b.org", "login=; Max-Age=0" })
         jar.Set("a.b.org", "/", line);
+    EXPECT_EQ(jar.For("a.b.org", "/x", true), "login=me");
+    for (int i = 0; i < 200; i++) // nor do they crowd them out
+        jar.Set("a.b.org", "/y/z", "k" + std::to_string(i) + "=" + (i % 2 ? "; secure" : ""));
     EXPECT_EQ(jar.For("a.b.org", "/x", true), "login=me");
     jar.Set("a.b.org", "/", "login=you; secure", time(nullptr), true);
     EXPECT_EQ(jar.For("a.b.org", "/x", true), "login=you");
