@@ -242,7 +242,8 @@ void RtmfpBridge::ServiceGroups()
             else if (!m_endpoint->OpenPeer(peerId, GetClockMs(), heard == m_heardAt.end() ? nullptr : &heard->second))
                 group->PutOffCall(peerId);
         }
-        FindNeighbors(*group);
+        if (m_endpoint->meetsPeers)
+            FindNeighbors(*group);
         group->Advance(GetClockMs());
         for (const RtmfpGroup::Outgoing& outgoing : group->TakeOutgoing()) {
             for (auto& [sessionId, flows] : m_groupFlows) {

@@ -3,6 +3,8 @@
 #include "rtmp/peers/RtmfpBridge.h"
 #include "platform/net/TestInterfaces.h"
 #include "rtmfp/DatagramSockets.h"
+#include "rtmfp/group/GroupBeacon.h"
+#include "rtmfp/group/GroupSpecifier.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnections.h"
 #include "runtime/Clock.h"
@@ -122,6 +124,28 @@ TEST_F(RtmfpPeersTest, WhoAsksForManyStreamsWaitsAsLongAsThePlayerDoes)
     const size_t events = asked->Bridge()->TakePeerEvents().size();
     EXPECT_GT(events, 100u);
     EXPECT_LT(events, 700u);
+}
+
+// The user may take it back that others learn this machine's address.
+TEST_F(RtmfpPeersTest, WhoMeetsNobodyIsSilentOnTheNetwork)
+{
+    // Its only option is the address 239.255.71.4:7104.
+    const GroupSpecifier specifier("G:070aefff47041bc0");
+    ASSERT_EQ(specifier.multicastAddresses.size(), 1u);
+    const GroupBeacon listener(specifier.multicastAddresses[0], specifier.id, "somebody");
+    const auto hears = [&] {
+        std::string peerId;
+        RtmfpAddress address;
+        player.WaitFor(
+            [&, until = GetClockMs() + 1000] { return listener.Hear(peerId, address) || GetClockMs() > until; });
+        return peerId == this->peerId;
+    };
+    asked->Bridge()->SetMeetsPeers(false);
+    const std::shared_ptr<RtmfpGroup> group = asked->Bridge()->JoinGroup(specifier);
+    EXPECT_FALSE(hears());
+    asked->Bridge()->SetMeetsPeers(true);
+    if (!hears())
+        GTEST_SKIP() << "this machine has no network for many";
 }
 
 TEST(DatagramSockets, TellOfAllNetworksOfTheMachine)
