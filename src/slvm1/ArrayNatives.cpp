@@ -18,7 +18,7 @@
 struct JoinedArray {
     const ScriptObject* const array;
     const JoinedArray* const outer;
-    int* const count; // of all within the outermost one
+    int* const count; // of all elements within the outermost one
 };
 
 namespace {
@@ -156,12 +156,12 @@ bool IsBeingJoined(const SlvmOne& machine, const ScriptObject* array)
 // An array within itself is an empty text there, and a text without end is cut.
 void Join(NativeCallRecord* call, ScriptObject* array)
 {
-    constexpr int kLongest = 256 << 20, kMostWithin = 1 << 20;
+    constexpr int kLongest = 256 << 20, kMostWithin = 1 << 21;
     CorePlayer& player = *call->player;
     SlvmOne& machine = SlvmOne::Of(player);
     int own = 0;
     const JoinedArray joined { array, machine.joinedArray, machine.joinedArray ? machine.joinedArray->count : &own };
-    if (++*joined.count > kMostWithin || IsBeingJoined(machine, array)) {
+    if (IsBeingJoined(machine, array)) {
         call->result = player.values.MakeString("");
         return;
     }
@@ -172,7 +172,7 @@ void Join(NativeCallRecord* call, ScriptObject* array)
     const int length = array->GetLength();
     LoopGuard guard(player);
     CharString text, element;
-    for (int i = 0; i < length && guard.Next(); i++) {
+    for (int i = 0; i < length && ++*joined.count <= kMostWithin && guard.Next(); i++) {
         if (i > 0)
             text.Append(separator);
         player.values.ToStringInto(ElementOf(array, i), element);

@@ -161,7 +161,7 @@ TEST(SlvmOne, EndlessScriptsEnd)
         { "trace('a'); while (true) { } trace('b');", 1 },
         { "function f() { f(); trace('b'); } trace('a'); f();", 0 }, // 256 calls deep
         { "var o = {}; o.toString = function () { return '' + this; }; trace('a'); trace(o + 'b');", 0 },
-        { "trace('a'); var o = {length: 2147483647}; Array.prototype.join.call(o, ''); trace('b');", 1 },
+        { "trace('a'); var o = {length: 2147483647}; Array.prototype.reverse.call(o); trace('b');", 1 },
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.source);
