@@ -47,7 +47,7 @@ struct PlayerURLRequest : CollectorRoot, RegisteredStream {
     SecurityContext* context = nullptr;
     bool madeByScript = false;
     bool userInitiated = false;
-    bool isPicture = false;              // of a text, which shows what the address leads to and runs no command
+    bool runsNoCommand = false;          // its address stands in a text that others may have written
     MovieOwnerHooks* listener = nullptr; // hears the loading of a clip
     int waitsFor = 0;                    // registry id of a permission check
     URLStreamRequest* stream = nullptr;  // is started instead of all the above

@@ -259,7 +259,7 @@ void FieldImages::Fetch(const InlineImage& image)
     auto* const request = new PlayerURLRequest(&player);
     request->url = image.source;
     request->flags = PlayerURLRequest::kFromScript;
-    request->isPicture = true;
+    request->runsNoCommand = true;
     request->clip = ClipSeat::Of(ScriptThread::Of(image.clip));
     request->checkPolicyFile = image.checkPolicyFile;
     request->movie = m_field.GetMovie();
