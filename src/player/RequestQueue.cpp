@@ -344,7 +344,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
 void RequestQueue::Fetch(PlayerURLRequest& request)
 {
     const bool readsData = ReadsData(request);
-    const int level = m_player.targets.LevelFromTarget(request.target.Text());
+    const int level = request.runsNoCommand ? -1 : m_player.targets.LevelFromTarget(request.target.Text());
     if (level >= 0 && !MayLoadInto(level, request))
         return;
     const bool loads = !readsData && (level >= 0 || (request.flags & PlayerURLRequest::kFromScript));
