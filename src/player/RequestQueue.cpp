@@ -210,7 +210,7 @@ void RequestQueue::Process()
     const uint32_t turn = m_turn++;
     const auto isDue = [&](const PlayerURLRequest& request) {
         return int32_t(request.turn - turn) <= 0 && !(request.waitsFor && m_player.streams.Find(request.waitsFor))
-            && (request.stream || m_player.frames.Now() >= m_restsUntil);
+            && (request.stream || IsGuest(request.context) || m_player.frames.Now() >= m_restsUntil);
     };
     // The request that is served may drop any of the others.
     for (;;) {
@@ -379,7 +379,7 @@ void RequestQueue::Fetch(PlayerURLRequest& request)
         request.url = address.text;
         constexpr double kRestMs = 250; // hundreds of browsers at once would hold up the whole machine
         if (m_player.frames.Now() < m_restsUntil)
-            return; // the player ends
+            return; // the player ends, or a guest has more for the same click, which the page won't wait for
         m_restsUntil = m_player.frames.Now() + kRestMs;
         // What such a movie has read fits into an address too.
         const bool mayTell
