@@ -15,7 +15,7 @@ struct SiteGrant : FixedObject {
     SiteGrant* next = nullptr;
     CharString site;
     CharString text;
-    bool isTakenBack = false; // by the user
+    std::atomic<bool> isTakenBack { false }; // by the user
 };
 
 // What one panel shows, and what the user made of it.

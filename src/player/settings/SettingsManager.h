@@ -176,7 +176,9 @@ private:
 
     CharString GrantsOf(const char* site);
     void ListGrants(SettingsPage& page);
+    void TakeBackFrom(const SettingsPage& page);
     void TakeBack(const char* site);
+    const SettingsPage* ShownPage() const;
     SettingsPage* MakePage(int panel, const char* site);
     void Ask(SettingsPage::Question question, const char* site, const SecurityContext* asking);
     void Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking = nullptr);

@@ -121,6 +121,11 @@ int SettingsManager::OpenPanel() const
     return m_pages ? m_pages->page->panel : int(kNoPanel);
 }
 
+const SettingsPage* SettingsManager::ShownPage() const
+{
+    return m_pages ? m_pages->page : nullptr;
+}
+
 // The user needs the mouse for a panel: a movie that hides it waits until the end.
 void SettingsManager::KeepCursor(bool keep)
 {
