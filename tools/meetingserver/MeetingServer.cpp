@@ -377,6 +377,8 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     const std::string app = facts.TextMember("app");
     client.room = "/" + app.substr(0, app.find('?'));
     client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
+    if (client.name.empty())
+        client.name = "Guest";
     client.secret = command.arguments.Text();
     client.cameMs = int64_t(GetClockMs());
     client.speaksAmf3 = AmfReader(command.object).NumberMember("objectEncoding") == 3;
