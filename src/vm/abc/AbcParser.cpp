@@ -494,7 +494,8 @@ void AbcParser::Reader::readInstance(uint32_t index)
     Traits* const base = m_pool->resolveTypeName(readU30(), m_toplevel);
     if (base) {
         const BuiltinType type = base->builtinType;
-        check(!base->isFinal() && type != BuiltinType::Class && (type != BuiltinType::Function || m_natives),
+        const bool isFinal = base->isFinal() || base->isVector();
+        check(!isFinal && type != BuiltinType::Class && (type != BuiltinType::Function || m_natives),
             ScriptError::BaseClassIsFinal);
         check(!base->isInterface(), ScriptError::InterfaceAsClass);
     }

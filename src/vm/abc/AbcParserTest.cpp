@@ -92,6 +92,12 @@ TEST_F(AbcParserTest, RefusesEachFaultByItsNumber)
         { "final base", 1103, [](TestBlock& b) { b.cls("A", "String"); } },
         { "Class as base", 1103, [](TestBlock& b) { b.cls("A", "Class"); } },
         { "Function as base", 1103, [](TestBlock& b) { b.cls("A", "Function"); } },
+        { "a vector as base", 1103,
+            [](TestBlock& b) {
+                const uint32_t vector
+                    = b.QualifiedName(b.Namespace(scriptc::NamespaceKind::Package, "__SL3__.vec"), "Vector");
+                b.cls("A").base = b.Multiname({ scriptc::MultinameKind::TypeName, vector, b.PublicName("String") });
+            } },
         { "interface as base", 1110,
             [](TestBlock& b) {
                 b.cls("I", "", scriptc::kSealed | scriptc::kInterface);
