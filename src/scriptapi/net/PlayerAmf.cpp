@@ -28,7 +28,7 @@ static ClassClosure* XmlDocumentClass(Toplevel* toplevel)
 String* TextOfXmlDocument(Toplevel* toplevel, Atom value)
 {
     const Traits* type = value.isObject() ? value.object()->traits() : nullptr;
-    while (type && !type->name->equalsLatin1("XMLDocument"))
+    while (type && !(type->name && type->name->equalsLatin1("XMLDocument"))) // scopes have no name
         type = type->base;
     const ClassClosure* const cls = type ? XmlDocumentClass(toplevel) : nullptr;
     return cls && cls->isInstance(value) ? toplevel->core()->toStringValue(value) : nullptr;
