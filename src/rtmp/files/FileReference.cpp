@@ -408,8 +408,10 @@ void FileReference::Finish(const FileWork& work)
                                                        : m_task->params.url.text;
     const SecurityContext* const saver = m_task->saver;
     End();
-    if (work.hasSucceeded && saver) // what the script has written there it may read again
-        FileReferenceService::Of(m_player)->NoteChoice(m_path.Text(), kOwn, saver);
+    // What the script has written there it may read again, unless it may be a download or a film by now.
+    FileReferenceService& files = *FileReferenceService::Of(m_player);
+    if (work.hasSucceeded && saver && !files.downloads.contains(m_path.Text()))
+        files.NoteChoice(m_path.Text(), kOwn, saver);
     if (work.hasSucceeded && !work.newPath.IsEmpty())
         SetFile(work.newPath.Text(), kOpened);
     if (work.hasSucceeded)
