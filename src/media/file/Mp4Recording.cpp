@@ -88,6 +88,7 @@ void Mp4Recording::Retire()
         return;
     Pass();
     m_writer->RequestStop();
+    m_globals.recording.Resume(); // else the next one would hold nothing
 }
 
 bool Mp4Recording::HasRetired() const
