@@ -269,7 +269,10 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
         queue.input.erase(place);
         TakeKeys(queue.keys, taken.event);
         NotePress(queue, taken.event, message);
-        desktop->isWriting = desktop->isWriting && !taken.event.isDown;
+        // What still goes into a text whose window waits for a dialog is no answer to that.
+        const DesktopWindow* const target = desktop->Known(message.hwnd);
+        const bool isWaiting = target && !IsEnabled(*target);
+        desktop->isWriting = desktop->isWriting && (!taken.event.isDown || isWaiting);
         if (taken.event.kind == InputKind::Key)
             queue.lastKey = taken.event;
         if (taken.event.kind == InputKind::Composition)

@@ -159,6 +159,11 @@ TEST_F(InputTest, WhatOpensWhileTheUserWritesWaitsForTheUser)
 
     NoteWriting(true);
     EXPECT_FALSE(SetForegroundWindow(question));
+    EnableWindow(window, FALSE); // it waits for the answer
+    m_desktop.Key('B');
+    Pumped();
+    EXPECT_FALSE(SetForegroundWindow(question));
+    EnableWindow(window, TRUE);
     m_desktop.Key('S', { VK_CONTROL }); // which may be a command
     Pumped();
     EXPECT_TRUE(SetForegroundWindow(question));
