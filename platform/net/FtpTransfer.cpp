@@ -27,6 +27,7 @@ bool FtpTransfer::Send(const std::string& command)
 int FtpTransfer::ReadReply(std::string& text)
 {
     std::string first; // "230-" begins a reply that "230 " ends
+    m_control.WaitAnew();
     for (size_t total = 0; total < kMaxReplyBytes;) {
         const size_t end = m_received.find('\n');
         if (end == std::string::npos) {
@@ -94,6 +95,7 @@ int FtpTransfer::Read(char* buffer, int length)
         m_state = Begin() ? kOpen : kFailed;
     if (m_state != kOpen || length <= 0)
         return m_state == kFailed ? -1 : 0;
+    m_data.WaitAnew();
     const int count = m_data.Read(buffer, length);
     if (count > 0)
         return count;

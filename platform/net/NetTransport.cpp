@@ -76,7 +76,7 @@ bool NetTransport::Fail(Error error)
 bool NetTransport::WaitFor(short events, const std::atomic<int>& ms)
 {
     using Clock = std::chrono::steady_clock;
-    const Clock::time_point start = Clock::now();
+    const Clock::time_point start = events == POLLIN ? m_waitsSince : Clock::now();
     while (!m_aborted) {
         const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
         pollfd waits[] = { { m_socket, events, 0 }, { m_wake, POLLIN, 0 } };
@@ -118,6 +118,7 @@ bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs
     const int on = 1, mostUnsent = 16 << 10;
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
+    WaitAnew();
     return true;
 }
 

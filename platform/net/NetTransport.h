@@ -3,6 +3,7 @@
 #include "platform/net/HttpAnswer.h"
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
 
@@ -41,6 +42,8 @@ public:
     int Read(char* buffer, int length) override;
     void Abort();         // ends a waiting call and fails all that follow
     void SetWait(int ms); // how long a call waits for the server, one that waits already included
+    // The server has that time for all that is read from here on: some say a little now and then, for ever.
+    void WaitAnew() { m_waitsSince = std::chrono::steady_clock::now(); }
     Error LastError() const { return m_error; }
 
 private:
@@ -60,6 +63,7 @@ private:
     int m_wake; // readable once aborted, or when the wait has changed
     std::atomic<bool> m_aborted { false };
     std::atomic<int> m_waitMs { 360000 };
+    std::chrono::steady_clock::time_point m_waitsSince;
     Error m_error = Error::none;
     bool m_hasAsked = false;  // so the answer is still on its way
     bool m_wasCutOff = false; // while it sent: what the other end said before is still to be read
