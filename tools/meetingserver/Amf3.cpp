@@ -152,7 +152,7 @@ bool Translator::TakeReference(uint32_t& head)
         AppendBig(index, uint64_t(known.index), 2);
         Write(index);
     } else if (known.size) {
-        Write(out.substr(known.start, known.size));
+        Write(std::string_view(out).substr(known.start, known.size)); // which has no room for all of many
     } else {
         WriteMarker(kUndefined);
     }

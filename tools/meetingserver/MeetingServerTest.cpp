@@ -412,6 +412,13 @@ TEST(Amf3, OlderMoviesReadItAsAmf0)
     for (int i = 0; i < 17000; i++)
         much += std::string("\6\0", 2);
     EXPECT_EQ(ToAmf0(much), "\6");
+    // One that would keep the server busy for a minute: a list of 300001, and a document of a million bytes.
+    much = std::string("\x11\x9\x80\x92\xa7\xc3\1\xb\x80\xbd\x84\x81", 12) + std::string(1000000, 'x');
+    for (int i = 0; i < 300000; i++)
+        much += "\xb\2";
+    const uint64_t start = GetClockMs();
+    EXPECT_EQ(ToAmf0(much), "\6");
+    EXPECT_LT(GetClockMs() - start, 10000u);
 }
 
 // What is said last has to arrive first, and what tells of a new beginning in its place.
