@@ -4,6 +4,7 @@
 #include "tools/meetingserver/Amf.h"
 
 #include <cstdint>
+#include <deque>
 #include <vector>
 
 namespace {
@@ -71,7 +72,7 @@ private:
     int m_objects = 0;   // written, in all values
     std::vector<std::string_view> m_texts;
     std::vector<Known> m_known;
-    std::vector<Type> m_types;
+    std::deque<Type> m_types; // which stay in place when values bring further ones
 };
 
 bool Translator::Take(std::string_view& in)
@@ -318,21 +319,20 @@ Translator::Type* Translator::TypeOf(uint32_t head)
 
 void Translator::Object(uint32_t head)
 {
-    const Type* const found = TypeOf(head);
-    if (!found)
+    const Type* const type = TypeOf(head);
+    if (!type)
         return;
-    const Type type = *found; // values bring further types
     NoteObject();
-    WriteMarker(type.name.empty() ? kObject : kTypedObject);
-    if (!type.name.empty())
-        WriteName(type.name);
-    for (const std::string_view member : type.members) {
+    WriteMarker(type->name.empty() ? kObject : kTypedObject);
+    if (!type->name.empty())
+        WriteName(type->name);
+    for (const std::string_view member : type->members) {
         if (!m_isGood)
             return;
         WriteName(member);
         Value();
     }
-    if (type.hasMore)
+    if (type->hasMore)
         Members();
     WriteEnd();
 }

@@ -17,6 +17,7 @@
 #include <chrono>
 #include <gtest/gtest.h>
 #include <list>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -419,6 +420,18 @@ TEST(Amf3, OlderMoviesReadItAsAmf0)
     const uint64_t start = GetClockMs();
     EXPECT_EQ(ToAmf0(much), "\6");
     EXPECT_LT(GetClockMs() - start, 10000u);
+    // One that would take its memory: objects within each other, of one type with 200000 members.
+    much = std::string("\x11\xa\x80\xe1\xd4\3", 6) + std::string(200001, '\1');
+    for (int i = 0; i < 250; i++)
+        much += "\xa\1";
+    const auto mostKilobytes = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const auto before = mostKilobytes();
+    EXPECT_EQ(ToAmf0(much), "\6");
+    EXPECT_LT(mostKilobytes() - before, 300 << 10);
 }
 
 // What is said last has to arrive first, and what tells of a new beginning in its place.
