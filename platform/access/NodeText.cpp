@@ -17,31 +17,38 @@ std::string_view TextOf(const AccessibleFacts& facts)
 
 namespace {
 
-std::string_view ValueOf(gpointer object)
+// Asked for again, it may be another one.
+std::string ValueOf(gpointer object)
 {
     const AccessibleFacts* const facts = FactsOf(object);
-    return facts ? TextOf(*facts) : std::string_view();
+    return facts ? std::string(TextOf(*facts)) : std::string();
 }
 
-int CountCharacters(AtkText* object)
+int CountCharacters(const std::string& text)
 {
-    const std::string_view text = ValueOf(object);
-    return int(g_utf8_strlen(text.data(), gssize(text.size())));
+    return int(g_utf8_strlen(text.c_str(), -1));
+}
+
+int GetLength(AtkText* object)
+{
+    return CountCharacters(ValueOf(object));
 }
 
 char* GetText(AtkText* object, int start, int end)
 {
-    const int length = CountCharacters(object);
+    const std::string text = ValueOf(object);
+    const int length = CountCharacters(text);
     start = std::clamp(start, 0, length);
     end = end < 0 ? length : std::clamp(end, start, length);
-    return g_utf8_substring(std::string(ValueOf(object)).c_str(), start, end);
+    return g_utf8_substring(text.c_str(), start, end);
 }
 
 gunichar GetCharacter(AtkText* object, int at)
 {
-    if (at < 0 || at >= CountCharacters(object))
+    const std::string text = ValueOf(object);
+    if (at < 0 || at >= CountCharacters(text))
         return 0;
-    return g_utf8_get_char(g_utf8_offset_to_pointer(ValueOf(object).data(), at));
+    return g_utf8_get_char(g_utf8_offset_to_pointer(text.c_str(), at));
 }
 
 // ---- Its units
@@ -76,7 +83,7 @@ enum Beside { kBefore = -1, kAt, kBehind };
 char* GetUnit(AtkText* object, int at, TextUnit unit, bool byEnds, Beside beside, int* start, int* end)
 {
     const AccessibleFacts* const facts = FactsOf(object);
-    const std::string text(ValueOf(object));
+    const std::string text(facts ? TextOf(*facts) : std::string_view());
     const TextRangeOfUnit found
         = TextUnits(text, facts ? facts->lines : std::vector<int>()).Find(at, unit, byEnds, beside);
     *start = found.start;
@@ -123,7 +130,7 @@ char* GetSelection(AtkText* object, int number, int* start, int* end)
 
 gboolean Select(AtkText* object, int start, int end)
 {
-    const int length = CountCharacters(object);
+    const int length = GetLength(object);
     if (start < 0 || start > length || end > length)
         return FALSE;
     const AccessiblePart part = PartOf(object);
@@ -157,11 +164,11 @@ gboolean RemoveSelection(AtkText* object, int number)
 
 void GetRangePlace(AtkText* object, int start, int end, AtkCoordType from, AtkTextRectangle* place)
 {
+    const int length = GetLength(object);
     const AccessibleFacts* const facts = FactsOf(object);
     *place = {};
     if (!facts)
         return;
-    const int length = CountCharacters(object);
     start = std::clamp(start, 0, length);
     end = end < 0 ? length : std::clamp(end, start, length);
     const AccessiblePart part = PartOf(object);
@@ -202,7 +209,7 @@ void MakeTextInterface(gpointer given, gpointer)
 {
     auto* const text = static_cast<AtkTextIface*>(given);
     text->get_text = GetText;
-    text->get_character_count = CountCharacters;
+    text->get_character_count = GetLength;
     text->get_character_at_offset = GetCharacter;
     text->get_text_before_offset = GetTextBeside<kBefore>;
     text->get_text_at_offset = GetTextBeside<kAt>;
