@@ -93,8 +93,8 @@ bool RichEdit::FollowPlace()
         scale.tx = scale.ty = 0;
         const IntRect size = MatrixTransformRect(scale, { 0, area.Width(), 0, area.Height() });
         area = MatrixTransformRect(m_layoutMatrix, area);
-        area.xmax = area.xmin + size.Width();
-        area.ymax = area.ymin + size.Height();
+        area.xmax = WrapAdd(area.xmin, size.Width());
+        area.ymax = WrapAdd(area.ymin, size.Height());
     }
     for (int32_t* edge : { &area.xmin, &area.xmax, &area.ymin, &area.ymax })
         *edge = Clamp(*edge);

@@ -68,7 +68,7 @@ Matrix2D ScrollMatrix(const SObject& node, const Matrix2D& toDevice)
     if (!(params.flags & CacheParams::kScrollRect))
         return moved;
     IntPoint offset = MatrixDeltaTransformPoint(toDevice, { -params.scrollX, -params.scrollY });
-    offset = { (offset.x + unit / 2) & -unit, (offset.y + unit / 2) & -unit };
+    offset = { WrapAdd(offset.x, unit / 2) & -unit, WrapAdd(offset.y, unit / 2) & -unit };
     Matrix2D back;
     if (MatrixInvert(toDevice, back, player))
         offset = MatrixDeltaTransformPoint(back, offset);
