@@ -8,6 +8,7 @@
 #include <vector>
 
 class CorePlayer;
+class SecurityContext;
 class URLAccessCheck;
 
 // Which servers let content of others connect to a port. A server is asked on port 843
@@ -19,8 +20,9 @@ public:
     explicit SocketPolicies(CorePlayer* player);
     ~SocketPolicies();
 
-    void Check(URLAccessCheck* check);                                            // takes it
-    void AddPort(const CharString& host, uint16_t port, const CharString& namer); // where the host has a file, too
+    void Check(URLAccessCheck* check); // takes it
+    // Where the host has a file, too, as this content says.
+    void AddPort(const CharString& host, uint16_t port, const SecurityContext* context);
     void Forget(const char* host, uint16_t port);
 
 private:
