@@ -39,7 +39,7 @@ def case(desktop):
     time.sleep(4)  # until then the mouse is the user's
     expect(place_after("press") == 250, "nobody may click in the shared window")
     expect(place_after("drag") < 400, "what is dragged there reaches another window")
-    desktop.hand("windowmove", window, 100, 500)
+    desktop.hand("windowmove", "--sync", window, 100, 500)
     player.do("drop")
     player.until(heard, "what is dragged falls on what lies where the shared window was")  # Escape would end that
     player.do("type")
