@@ -50,7 +50,7 @@ PrintPages* PrintPages::Ask(WinPlayer& player, int pages)
     player.frames.SuspendPlayback();
     const bool isChosen = ::ChoosePrinter(static_cast<HWND>(player.GetDialogParentWindow()), pages, target);
     player.frames.ResumePlayback();
-    mayAsk = isChosen;
+    mayAsk &= isChosen; // another question may have been refused meanwhile
     PrintedPages* const printed = isChosen ? BeginPrinting(target, "Zyrel") : nullptr;
     if (isChosen && !printed)
         TellFailure(player);
