@@ -245,9 +245,9 @@ ArrayObject* ArrayClass::_splice(Atom receiver, ArrayObject* arguments)
 String* ArrayClass::_joinElements(ArrayObject* array, String* between, uint32_t count)
 {
     StringBuilder text(core());
-    text.expect(uint64_t(count) * uint32_t(between->length()), toplevel());
     ElementLoop loop(toplevel());
     for (uint32_t i = 0; i < count; i++) {
+        text.expect(uint64_t(count - i) * uint32_t(between->length()), toplevel());
         if (i > 0)
             text.add(between);
         const Atom element = array->getPropertyByIndex(i);

@@ -22,6 +22,7 @@ void StringBuilder::endPiece()
     Piece* const last = m_pieces.at(m_pieces.length() - 1);
     last->length = uint32_t((m_next - last->units) >> m_width);
     last->width = m_width;
+    m_ended += last->length;
 }
 
 void StringBuilder::makeRoom(uint32_t count, int width)
@@ -76,7 +77,7 @@ void StringBuilder::addRepeated(char unit, int count)
 void StringBuilder::expect(uint64_t units, Toplevel* toplevel) const
 {
     constexpr uint64_t kMaxUnits = 1 << 28; // the pieces and the text lie side by side in the lower 4 GB
-    if (units > kMaxUnits)
+    if (m_ended + units > kMaxUnits)
         toplevel->throwMemoryError(ScriptError::OutOfMemory);
 }
 

@@ -29,7 +29,7 @@ public:
     void add(const String* text, int start, int end);
     void addRepeated(char unit, int count);
 
-    // Raises OutOfMemory when so many units can't be one text: thousands of millions of parts take a while.
+    // Raises OutOfMemory when so many units more can't be one text: thousands of millions of parts take a while.
     void expect(uint64_t units, Toplevel* toplevel) const;
 
     String* toString();
@@ -47,6 +47,7 @@ private:
 
     VMCore* m_core;
     GCList<Piece> m_pieces;    // collected memory without pointers
+    uint64_t m_ended = 0;      // units in those that have ended
     uint8_t* m_next = nullptr; // in the last piece
     uint8_t* m_end = nullptr;
     int m_width = String::kNarrow; // of the last piece
