@@ -259,7 +259,8 @@ Namespace* AbcParser::Reader::readNamespace()
         kind = NamespaceKind::Public;
         break;
     case 0x17:
-        kind = NamespaceKind::Internal;
+        // What the player's packages keep to themselves no other block can name: their natives rely on it.
+        kind = m_natives ? NamespaceKind::Private : NamespaceKind::Internal;
         break;
     case 0x18:
         kind = NamespaceKind::Protected;
