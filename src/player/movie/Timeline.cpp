@@ -9,6 +9,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptMachine.h"
+#include "runtime/PlatformThread.h"
 #include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
@@ -108,7 +109,7 @@ void ScriptThread::AdvanceFrame()
 void ScriptThread::RunFrameTags(int frame)
 {
     // A frame that places the clip that holds it would run for ever.
-    if (m_runningFrame || player->CheckStackSpace() != 0)
+    if (m_runningFrame || !HasStackHeadroom(CorePlayer::StackBase()))
         return;
     const Instead<bool> running(m_runningFrame, true);
     currentFrame = frame;
