@@ -2,6 +2,7 @@
 
 #include "display/ButtonRecords.h"
 #include "display/SObject.h"
+#include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MovieWishes.h"
@@ -52,6 +53,18 @@ bool SimpleButtonObject::gcTrace(Collector* collector, uint32_t cursor)
 
 // --- States from the definition
 
+namespace {
+
+// The definitions whose states are being made just now, the innermost first. One that shows itself there, maybe within
+// others, would never end.
+struct BuiltButton {
+    const CharacterDef* const character;
+    const BuiltButton* const outer;
+};
+const BuiltButton* s_built;
+
+} // namespace
+
 void SimpleButtonObject::buildStates()
 {
     static constexpr struct {
@@ -63,14 +76,16 @@ void SimpleButtonObject::buildStates()
     ScriptThread* const movie = ScriptThread::Of(character);
     if (!character->tagData || !movie)
         return;
+    for (const BuiltButton* outer = s_built; outer; outer = outer->outer) {
+        if (outer->character == character)
+            return;
+    }
+    const BuiltButton own { character, s_built };
+    const Instead<const BuiltButton*> innermost(s_built, &own);
     TracedList<SObject> placed[std::size(kStates)];
     for (ButtonRecords record(character); record.Next();) {
         CharacterDef* const shown = movie->FindCharacter(record.place.characterId);
-        // Whatever shows the button itself would never end.
-        bool holdsItself = !shown;
-        for (const SObject* outer = node(); outer && !holdsItself; outer = outer->parent)
-            holdsItself = outer->character == shown;
-        if (holdsItself)
+        if (!shown)
             continue;
         for (const auto& known : kStates) {
             if (!(record.states & known.bit))
