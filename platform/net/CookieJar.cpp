@@ -183,7 +183,7 @@ void CookieJar::Set(
         return;
     const std::lock_guard lock(m_mutex);
     const auto isGuarded = [&cookie](const Cookie& old) {
-        return old.secure && old.name == cookie.name
+        return old.secure && old.name == cookie.name && IsPathWithin(cookie.path, old.path)
             && (IsWithin(old.domain, cookie.domain) || IsWithin(cookie.domain, old.domain));
     };
     if (!isSecure && (cookie.secure || std::ranges::any_of(m_cookies, isGuarded)))
