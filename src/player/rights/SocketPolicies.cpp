@@ -255,9 +255,10 @@ void SocketPolicies::Ask(Answer& answer)
     std::vector<uint16_t>& ports = query->ports;
     ports = { answer.port };
     for (const NamedPort& named : m_ports) {
-        const bool isByAsker = named.namer.Equals(answer.asker.host); // others may have named silent ones
+        // Other guests may have named silent ones.
+        const bool isTrusted = named.namer.IsEmpty() || named.namer.Equals(answer.asker.host);
         if (named.host.Equals(answer.host) && named.port != answer.port)
-            ports.insert(isByAsker ? ports.begin() : ports.end(), named.port);
+            ports.insert(isTrusted ? ports.begin() : ports.end(), named.port);
     }
     answer.query = query;
     if (!Query::Start(query))
@@ -280,7 +281,7 @@ void SocketPolicies::OnAnswered(Query& query)
 
 void SocketPolicies::AddPort(const CharString& host, uint16_t port, const SecurityContext* context)
 {
-    const CharString namer = context ? PolicyAsker(*context).host : CharString();
+    const CharString namer = IsGuest(context) ? PolicyAsker(*context).host : CharString();
     const bool isKnown = std::any_of(m_ports.begin(), m_ports.end(), [&](const NamedPort& named) {
         return named.port == port && named.host.Equals(host) && named.namer.Equals(namer);
     });

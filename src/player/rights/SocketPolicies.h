@@ -12,9 +12,9 @@ class SecurityContext;
 class URLAccessCheck;
 
 // Which servers let content of others connect to a port. A server is asked on port 843
-// first, then on those that the asker's site has named, on the port itself, and on those that
-// others have named. A worker asks, and what it found is kept: for the player's life, a refusal
-// for half a minute.
+// first, then on those that the page or the asker's site has named, on the port itself, and on
+// those that other guests have named. A worker asks, and what it found is kept: for the player's
+// life, a refusal for half a minute.
 class SocketPolicies : public FixedObject {
 public:
     explicit SocketPolicies(CorePlayer* player);
@@ -32,7 +32,7 @@ private:
     struct NamedPort {
         CharString host;
         uint16_t port;
-        CharString namer; // whose content has named it
+        CharString namer; // the guest's site; empty: the page has named it
     };
 
     void Ask(Answer& answer);
