@@ -89,7 +89,7 @@ void RemoteControl::ReleaseAll()
 void RemoteControl::ReleaseButtons()
 {
     // Where the user has moved the mouse or the windows, nothing is dropped: Escape ends the dragging.
-    if (m_buttonsDown.any() && !m_windows.MayClickAt(FindSharedMouse()) && m_windows.MayType()) {
+    if (m_buttonsDown.any() && !IsMenuOpen() && !m_windows.MayClickAt(FindSharedMouse()) && m_windows.MayType()) {
         SendKey(VK_ESCAPE, false);
         SendKey(VK_ESCAPE, true);
     }
