@@ -87,6 +87,7 @@ TEST_F(RecordedMp4, HoldsSoundAndPicture)
     ASSERT_TRUE(m_recorder->IsActive());
     SendPicture(0); // nothing says yet how to read it
     SendAudioHeader();
+    SendSound(0); // somebody speaks before the camera is allowed
     SendVideoHeader();
     for (uint32_t time = 0; time < 1000; time += 20) {
         SendSound(time);
@@ -119,7 +120,7 @@ TEST_F(RecordedMp4, HoldsSoundAndPicture)
     EXPECT_FALSE(file.tracks[0].samples[6].isSync);
     EXPECT_EQ(file.tracks[0].samples[5].size, 4u);
     EXPECT_EQ(file.tracks[1].codec, "mp4a");
-    EXPECT_EQ(file.tracks[1].samples.size(), 50u);
+    EXPECT_EQ(file.tracks[1].samples.size(), 51u);
     EXPECT_TRUE(m_services.errors.empty());
 }
 
