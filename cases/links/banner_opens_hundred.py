@@ -13,7 +13,7 @@ def case(desktop):
             text.load("news.txt");
         }, 500); } });""", (200, 100), boxes="c@0,0,0,0,000000")
     banner = desktop.tools.old_movie("""trace("banner");
-        b.onPress = function () { for (var i = 0; i < 100; i++) action::GetURL2(0, "http://example.com/" + i, "_blank"); };""",
+        b.onPress = function () { action::GetURL2(0, "javascript:count()", ""); for (var i = 0; i < 100; i++) action::GetURL2(0, "http://example.com/" + i, "_blank"); };""",
                                      (100, 100), boxes="b@0,0,100,100,10c020")
     player = Player(desktop, page, files={"banner.swf": banner, "news.txt": b"a=b"}, home="""
 printf '#!/bin/sh\\necho $1 >>%s/opened' "$PWD" >browser

@@ -170,7 +170,7 @@ void RequestQueue::DropAll()
         const bool sends = HandsOver(*request);
         if (!opensPage && sends)
             ForgetAnswer(*request);
-        if (opensPage ? request->userInitiated && !IsScriptURL(request->url.Text()) : sends)
+        if (opensPage ? request->userInitiated : sends)
             Fetch(*request);
         delete request;
     }
@@ -374,7 +374,8 @@ void RequestQueue::Fetch(PlayerURLRequest& request)
         CrackedURL base, address;
         if (request.context)
             CrackURL(request.context->GetEffectiveBaseUrl().Text(), base);
-        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr))
+        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr)
+            || IsScriptURL(address.text.Text())) // nothing opens, and what the click is for may come next
             return;
         request.url = address.text;
         constexpr double kRestMs = 250; // hundreds of browsers at once would hold up the whole machine
