@@ -26,6 +26,12 @@ protected:
     }
     ~ConvertixTest() override { setenv("PATH", m_path.c_str(), 1); }
 
+    void SetUp() override
+    {
+        if (system("unshare --user true 2>/dev/null") != 0)
+            GTEST_SKIP() << "Nobody gets namespaces of their own here, as below chroot.";
+    }
+
     std::string Here(const std::string& name) const { return m_home.Folder() + "/" + name; }
     void WriteArchive(const std::string& name, const char* entry, const std::string& text)
     {
