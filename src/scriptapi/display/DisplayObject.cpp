@@ -59,7 +59,6 @@ void DisplayObject::refuseSymbol()
     const ScriptThread* const movie = ScriptThread::Of(m_node->character);
     if (movie && movie->rootMovie == player()->RootMovie())
         player()->SetPlayerAbortStatus(true);
-    m_node->SetScriptObject(nullptr); // else scripts would get it there, half made
     core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass,
         core()->strings.empty, nullptr, nullptr);
 }

@@ -89,6 +89,7 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
     SObject* const before = nodeUnderConstruction;
     nodeUnderConstruction = node;
     DisplayObject* object = nullptr;
+    bool isWhole = false;
     const bool isMade = RunScript(
         [&] {
             NativeMethodFrame frame;
@@ -98,7 +99,11 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
                 cls = DefaultClass(toplevel, node->kind);
             if (!cls)
                 return;
-            object = dynamic_cast<DisplayObject*>(cls->newObject());
+            VMObject* const made = cls->instanceVTable()->creationProc(cls);
+            isWhole = true;
+            Atom receiver = Atom::Of(made);
+            made->vtable()->init->call(0, &receiver);
+            object = dynamic_cast<DisplayObject*>(made);
             if (!object)
                 toplevel->throwTypeError(ScriptError::NotADisplayObject);
             if (dispatchAdded)
@@ -106,6 +111,8 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
         },
         movie->context, toplevel, movie);
     nodeUnderConstruction = before;
+    if (!isWhole)
+        node->SetScriptObject(nullptr); // else scripts would get it there, half made
     return isMade ? object : nullptr;
 }
 
