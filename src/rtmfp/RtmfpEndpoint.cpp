@@ -586,9 +586,10 @@ std::vector<RtmfpEndpoint::Datagram> RtmfpEndpoint::Advance(uint64_t nowMs)
     std::vector<std::string> failed;
     for (auto opening = m_openings.begin(); opening != m_openings.end();) {
         const auto current = opening++;
-        if (nowMs < current->nextMs)
+        const bool mayGoOn = current->isServer || meetsPeers;
+        if (mayGoOn && nowMs < current->nextMs)
             continue;
-        if (current->tries < int(std::size(kServerStepsMs))) {
+        if (mayGoOn && current->tries < int(std::size(kServerStepsMs))) {
             Try(*current);
             continue;
         }

@@ -65,6 +65,21 @@ TEST(RtmfpEndpoint, PeersMeetThroughTheirServer)
     EXPECT_EQ(net.ann.failed, std::string(32, 'x'));
 }
 
+// The user may take it back while a peer is being called.
+TEST(RtmfpEndpoint, WhoMeetsNobodyEndsItsCalls)
+{
+    for (const uint64_t ms : { 0, 50, 90 }) {
+        SCOPED_TRACE(ms);
+        Triangle net(1);
+        ASSERT_TRUE(net.ann.CallPeer(net.ben));
+        net.Run(ms);
+        net.ann.endpoint->meetsPeers = false;
+        net.Run(20000);
+        EXPECT_EQ(net.ann.opened, 1);
+        EXPECT_EQ(net.ann.failed, net.ben.endpoint->PeerId());
+    }
+}
+
 // Whatever the network does to them, messages arrive once, whole and in order, and a session stands.
 TEST(RtmfpEndpoint, EverythingArrivesOverBadNetworks)
 {
