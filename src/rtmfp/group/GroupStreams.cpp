@@ -471,17 +471,24 @@ void GroupStreams::DropOld(Stream& stream, uint64_t nowMs)
     stream.missing.erase(stream.missing.begin(), stream.missing.upper_bound(stream.settled));
 }
 
-// What nobody here plays is kept for others: of all streams that one neighbour told of, not more than of one.
+// What nobody here plays is kept and asked for on behalf of others: of all streams that one neighbour told of, not more
+// than of one.
 void GroupStreams::KeepToShares()
 {
-    std::map<std::string, size_t> bytes;
+    struct Share {
+        size_t bytes = 0, missing = 0;
+    };
+    std::map<std::string, Share> shares;
     for (auto& [name, stream] : m_streams) {
         if (stream.isOwn || stream.isSubscribed)
             continue;
-        size_t& sum = bytes[stream.toldBy];
-        while (sum + stream.bytes > kMostBytes && !stream.messages.empty())
+        Share& share = shares[stream.toldBy];
+        while (share.bytes + stream.bytes > kMostBytes && !stream.messages.empty())
             DropOldest(stream);
-        sum += stream.bytes;
+        while (share.missing + stream.missing.size() > kMostMissing)
+            stream.missing.erase(stream.missing.begin());
+        share.bytes += stream.bytes;
+        share.missing += stream.missing.size();
     }
 }
 

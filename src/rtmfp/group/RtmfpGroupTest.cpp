@@ -257,6 +257,31 @@ TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
     EXPECT_FALSE(ann.HasReceivers("film", now + 6000));
 }
 
+// Who publishes a few messages with many left out between them doesn't keep the others busy with asking for those.
+TEST_F(RtmfpGroupTest, FewAreAskedForWhereNobodyPlays)
+{
+    Join("G:0101020e4100", 2);
+    RtmfpGroup& liar = members.front();
+    size_t asked = 0;
+    int put = 0;
+    loses = [&](const RtmfpGroup::Outgoing& outgoing) {
+        asked += outgoing.peerId == liar.ownPeerId && outgoing.message[0] == 11;
+        return GroupStreams::IsMedia(outgoing.message) && put > 1 && put < 1000;
+    };
+    for (const char* const name : { "a", "b", "c" }) {
+        ASSERT_TRUE(liar.Publish(name, now));
+        Run();
+        for (put = 1; put <= 1000; put++) {
+            liar.PutMessage(name, { 8, 0, "x" }, now);
+            if (put == 1 || put >= 999)
+                Run();
+        }
+    }
+    Run(3000);
+    EXPECT_GT(asked, 900u);
+    EXPECT_LE(asked, 2000u);
+}
+
 // Also where not everybody knows all others, and when the publisher begins anew at once.
 TEST_F(RtmfpGroupTest, NobodyIsDeafInLargeGroups)
 {
