@@ -134,7 +134,7 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
     if (!listeners || call->argumentCount < 1)
         return;
     const ScriptValue method = player.values.ToName(call->arguments[0]);
-    const auto tell = [&](const ScriptValue& listener) {
+    const auto tell = [&](const ScriptValue listener) { // by value: scripts may move the stack that it lies on
         ScriptObject* target = player.values.ToObject(listener);
         if (!target || IsAlsoThereItself(target, listener, listeners))
             return;
