@@ -408,6 +408,8 @@ bool FileUrlOf(const char* location, CharString& url)
 
 static bool FileUrlWithQuery(const char* location, CharString& url)
 {
+    if (strstr(location, "://")) // also where somebody has made a folder "http:"
+        return false;
     if (FileUrlOf(location, url))
         return true;
     const char* mark = strchr(location, '?');
