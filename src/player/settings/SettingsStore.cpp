@@ -83,9 +83,12 @@ const char* SettingsStore::NextSite(const char* site)
 bool SettingsStore::Set(const char* site, const char* name, const char* value)
 {
     const SessionMutex mutex("OrvexZyrelPlayerSettings", 5000);
-    const bool mayReplace = mutex && Load();
+    const bool mayReplace = mutex && (m_isUnsaved || Load());
     const char* kept = m_text.Find(site, name);
-    if (kept && strcmp(kept, value) == 0)
+    if (!m_isUnsaved && kept && strcmp(kept, value) == 0)
         return true;
-    return m_text.Set(site, name, value) && mayReplace && Save();
+    if (!m_text.Set(site, name, value) || !mayReplace)
+        return false;
+    m_isUnsaved = !Save();
+    return !m_isUnsaved;
 }

@@ -27,5 +27,6 @@ private:
     PlatformFileSystem& m_files;
     SettingsText m_text;
     bool m_isLoaded = false;
+    bool m_isUnsaved = false; // the disk was full: the file would bring back what the user has refused
     bool m_isClean = false; // what killed programs left beside the file has been deleted
 };

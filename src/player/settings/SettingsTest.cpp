@@ -572,6 +572,23 @@ TEST_F(Privacy, WhatAnySiteWasAllowedCanBeTakenBack)
     EXPECT_EQ(m_user.asked, asked + 1) << "the site asks anew";
 }
 
+TEST_F(Privacy, WhatIsTakenBackStaysSoThoughTheDiskIsFull)
+{
+    m_settings->SetSetting("avallow", "true", "a.org");
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("storageKB", "-1", "a.org");
+    ZyrelFileString path;
+    (*m_player)->GetFileSystem()->PlayerFolder(path);
+    path.AppendPath(("settings.dat." + std::to_string(getpid()) + ".tmp").c_str());
+    ASSERT_TRUE((*m_player)->GetFileSystem()->MakeDirectory(path)); // in the way of the new file
+    ScriptObject* const camera = ObjectOf("http://a.org/x");
+    EXPECT_FALSE(m_settings->CheckAVAccess(camera, false, false));
+    m_user.answer = [](SettingsPage& page) { page.grants->isTakenBack = true; };
+    m_settings->ShowPanel(SettingsManager::kPrivacy);
+    WaitForTheUser();
+    EXPECT_TRUE(m_settings->CheckAVAccess(camera, false, false));
+}
+
 TEST_F(Privacy, LocalMoviesInheritNoAnswer)
 {
     m_user.answer = AllowAlways;
