@@ -85,7 +85,6 @@ Collector::~Collector()
     }
     ForgetMarks(*m_heap);
     m_dying = nullptr;
-    keepPoolStrings = true;
     Sweep();
 
     for (CollectorRoot* root = m_roots; root; root = root->m_next)

@@ -144,7 +144,6 @@ class Collector {
 public:
     GuardedPlayer* player = nullptr; // set by its constructor, cleared by its destructor
     CollectorRoot* vmCore = nullptr; // likewise
-    bool keepPoolStrings = false;    // leaves the strings of dying pools attached; set at teardown
     uint32_t budgetBasePages = 256;  // the least budget between two cycles
     uint32_t reapThreshold = 4096;   // objects listed since the last reap that start one; 0: never
     ZeroRefTable zeroRefs { *this };

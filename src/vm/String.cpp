@@ -524,7 +524,7 @@ String* String::substringRange(int start, int end)
     if (end - start == 1 && codeUnitAt(start) < 0x80)
         return core()->strings.character[codeUnitAt(start)];
     String* const owner = isDependent() ? master() : this;
-    owner->fixBuffer(); // else it would move when the memory below a static text goes
+    owner->fixBuffer(); // a master that got one later would not know where its parts begin
     const uint32_t offset = isDependent() ? startInMaster() : 0;
     String* const part
         = new (Collector::Of(this), kGCTracedObject) String(owner, offset + uint32_t(start), uint32_t(end - start));
@@ -705,12 +705,6 @@ void String::makeDynamic()
 void String::fixBuffer()
 {
     if (!isDynamic())
-        makeDynamic();
-}
-
-void String::detachFromRange(const void* start, size_t bytes)
-{
-    if (isStatic() && m_buffer - ToWord(start) < bytes)
         makeDynamic();
 }
 

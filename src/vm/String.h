@@ -130,10 +130,9 @@ public:
 
     // --- Storage
 
-    void makeDynamic(); // gives it a buffer of its own
-    void fixBuffer();   // its units stay where they are while it lives and nothing is appended
-    void detachFromRange(const void* start, size_t bytes); // when its text lies there
-    void detachIfSmallDependent();                         // so that a name doesn't keep a large text alive
+    void makeDynamic();            // gives it a buffer of its own
+    void fixBuffer();              // its units stay where they are while it lives and nothing is appended
+    void detachIfSmallDependent(); // so that a name doesn't keep a large text alive
 
 private:
     friend class VMCore;

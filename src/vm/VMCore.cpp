@@ -180,8 +180,6 @@ void VMCore::presweep()
             link = &registration->next;
             continue;
         }
-        if (pool && !collector->keepPoolStrings)
-            pool->detachStrings();
         *link = registration->next;
         delete registration;
     }

@@ -95,20 +95,12 @@ String* AbcPool::getString(uint32_t index)
         return string;
     const uint8_t* position = start() + m_stringOffsets.at(index);
     const uint32_t length = AbcTrustedU30(position);
-    String* const string = m_core->internString(
-        String::createUTF8(m_core, reinterpret_cast<const char*>(position), int(length), String::kAnyWidth, true));
+    // Only the program's own bytes stay where they are as long as natives may look at a text.
+    String* const string = m_core->internString(String::createUTF8(
+        m_core, reinterpret_cast<const char*>(position), int(length), String::kAnyWidth, m_isBuiltin));
     MakePermanent(string);
     m_strings.set(index, string);
     return string;
-}
-
-void AbcPool::detachStrings()
-{
-    for (uint32_t i = 0; i < m_strings.length(); i++) {
-        String* const string = m_strings.at(i);
-        if (string && m_core->collector->IsMarked(string))
-            string->detachFromRange(start(), m_buffer->length());
-    }
 }
 
 // --- Names

@@ -116,7 +116,6 @@ public:
     MethodInfo* findScriptByMultiname(const Multiname& name); // likewise
     void addScript(String* name, Namespace* ns, MethodInfo* script);
 
-    void detachStrings();                 // gives them texts of their own, before the buffer goes away
     CompiledCode* compiledCode = nullptr; // deleted with the block
 
 private:
