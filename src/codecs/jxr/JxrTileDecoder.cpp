@@ -1,5 +1,7 @@
 #include "codecs/jxr/JxrTileDecoder.h"
 
+#include "runtime/PaintBreak.h"
+
 enum { kDcBand, kLpBand, kHpBand, kFlexBand };
 
 // A plane with what its current tile uses.
@@ -103,6 +105,8 @@ JxrStatus JxrTileDecoder::Decode()
 // False when no more output may come.
 bool JxrTileDecoder::Run(int row)
 {
+    if (!m_macroblockError && PaintBreak::IsDueHere())
+        m_macroblockError = kJxrOutOfRange;
     int done = -1;
     ForEachPlane([&](PlaneState& state) {
         done = state.pipeline.Step(row);

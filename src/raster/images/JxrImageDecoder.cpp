@@ -5,6 +5,7 @@
 #include "codecs/jxr/JxrPixelFormats.h"
 #include "raster/BitmapImage.h"
 #include "raster/RasterPlayer.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 #include <bit>
@@ -229,6 +230,10 @@ bool JxrImageDecoder::Decode(BitmapImage& image)
         done = decode(m_alpha, true, [](JpegXrDecoder* decoder, int column, int row, const int32_t* samples) {
             kSelf(decoder)->PutAlpha(decoder, column, row, samples);
         });
+    if (PaintBreak::IsDueHere()) { // what is there would be taken for all of it
+        image.PurgeBits(false);
+        return false;
+    }
     return done;
 }
 
