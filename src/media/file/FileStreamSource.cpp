@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 static std::vector<FileStreamSource*> s_sources; // of all players
@@ -303,7 +304,10 @@ bool FileStreamSource::Work()
     bool isEnough;
     {
         const LockGuard guard(m_lock);
-        isEnough = m_isAtEnd || m_facts.size() + m_waiting.size() - m_taken >= kMostWaiting;
+        const uint64_t bytes = std::accumulate(m_waiting.begin() + ptrdiff_t(m_taken), m_waiting.end(), uint64_t(0),
+            [](uint64_t sum, const DecoderPayload& message) { return sum + message->Length(); });
+        isEnough = m_isAtEnd || m_facts.size() + m_waiting.size() - m_taken >= kMostWaiting
+            || bytes >= TCMessage::kMaxLength;
     }
     if (isEnough)
         return LooksAhead();
