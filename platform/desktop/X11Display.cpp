@@ -211,6 +211,8 @@ void X11Display::Sleep()
     next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds(), m_busyActsAt });
     if (m_focusSettles > Clock::now())
         next = std::min(next, m_focusSettles);
+    if (!m_orders.empty())
+        next = std::min(next, m_input->ReadyToLend());
     int timeout = -1;
     if (next != Clock::time_point::max()) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now());
@@ -269,10 +271,34 @@ void X11Display::TakeUpdate()
         m_toldFocus = update.active;
         m_focusSettles = Clock::now() + kFocusSettling;
     }
-    for (const DisplayOrder& order : update.orders)
-        TakeOrder(order);
+    for (const DisplayOrder& order : update.orders) {
+        // The program waits until the mouse has moved, so that stays behind clicks alone.
+        if (order.kind == DisplayOrder::Warp
+            && !std::ranges::count(m_orders, DisplayOrder::PressButton, &DisplayOrder::kind))
+            TakeOrder(order);
+        else
+            m_orders.push_back(order);
+    }
+    if (update.menuMode) // it has the keyboard, and may end what others type
+        std::erase_if(m_orders, [](const DisplayOrder& order) { return order.kind == DisplayOrder::Type; });
+    for (; !m_orders.empty() && CanTake(m_orders.front()); m_orders.pop_front())
+        TakeOrder(m_orders.front());
     HoldInput(update.menuMode);
     MoveCaret(update);
+}
+
+bool X11Display::CanTake(const DisplayOrder& order)
+{
+    const bool isDesktops = !order.foreign && m_hands.load().lock();
+    if (order.kind != DisplayOrder::Type || isDesktops || m_input->HasKey(order.character))
+        return true;
+    if (Clock::now() < m_input->ReadyToLend())
+        return false;
+    std::u32string text;
+    for (const DisplayOrder& each : m_orders)
+        text += each.character;
+    m_input->LendKeys(text);
+    return true;
 }
 
 void X11Display::TakeWindow(const ShownWindow& shown)

@@ -18,6 +18,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <thread>
 
@@ -79,6 +80,7 @@ private:
     // ---- from the desktop
     void TakeUpdate();
     void TakeWindow(const ShownWindow& shown);
+    bool CanTake(const DisplayOrder& order); // false: it has to wait
     void TakeOrder(const DisplayOrder& order);
     bool HasKeyboard(Window foreign); // 0: whoever has it is meant
     void Activate(X11Window& window, bool isClick);
@@ -143,6 +145,7 @@ private:
     std::unique_ptr<X11Input> m_input;
     std::unique_ptr<X11Others> m_others; // null until they are asked for
     std::vector<std::unique_ptr<X11Window>> m_windows;
+    std::deque<DisplayOrder> m_orders; // behind a character that waits for a key
     int m_sharedMemoryEvent = 0;
 
     Window m_focus = 0;         // as the server says

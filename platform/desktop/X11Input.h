@@ -3,6 +3,7 @@
 #include "platform/desktop/X11Connection.h"
 
 #include <chrono>
+#include <string_view>
 #include <vector>
 
 class X11Keyboard;
@@ -25,24 +26,24 @@ public:
 
     void PressButton(unsigned button, bool isDown);
     void PressKey(BYTE key, bool isDown);
-    // Characters that the layout lacks borrow a key that it doesn't use.
-    void Type(char32_t character);
+    void Type(char32_t character); // which has a key
 
-    Clock::time_point LayoutDue() const { return m_layoutDue; } // max(): nothing is borrowed
+    // Characters that the layout lacks borrow keys that it doesn't use.
+    bool HasKey(char32_t character) const;
+    void LendKeys(std::u32string_view text); // to the first of its characters; those lent before go back
+    Clock::time_point ReadyToLend() const;
+    Clock::time_point LayoutDue() const; // max(): nothing is borrowed
     void RestoreLayout();
 
 private:
     void Tap(Key key);
-    unsigned Borrow(KeySym symbol);
-    void SetSymbol(unsigned code, KeySym symbol);
 
     X11Connection& m_connection;
     const X11Keyboard& m_keyboard;
     struct Spare {
         unsigned code; // that the layout leaves free
         KeySym symbol; // that it types for now, or NoSymbol
-        bool isFresh;  // used a moment ago: programs may have yet to read what it types
     };
     std::vector<Spare> m_spare;
-    Clock::time_point m_layoutDue = Clock::time_point::max();
+    Clock::time_point m_lastLent; // when such a key was last pressed
 };
