@@ -354,13 +354,19 @@ bool GetURLOrigin(const char* url, CharString& out)
     return true;
 }
 
+// Anybody on the way may change what http brings, and put files into a server's open folder for FTP.
+static int TrustIn(const CrackedURL& url)
+{
+    return url.scheme.Equals("https") ? 2 : url.kind == CrackedURL::kHttp ? 1 : 0;
+}
+
 bool SharesOrigin(const CrackedURL& from, const CrackedURL& to)
 {
     if (from.IsLocal() || to.IsLocal() || !from.host.Equals(to.host))
         return false;
     const bool samePort
         = from.port == to.port || (from.port == DefaultPort(from.scheme) && to.port == DefaultPort(to.scheme));
-    return samePort && (from.scheme.Equals("https") || !to.scheme.Equals("https"));
+    return samePort && TrustIn(from) >= TrustIn(to);
 }
 
 bool IsScriptURL(const char* url)

@@ -74,6 +74,8 @@ TEST_F(CrackedURLs, OriginsAreSharedOneWay)
         { "https://h/", "http://h/", true },
         { "http://h/", "https://h/", false },
         { "ftp://h/", "https://h/", false },
+        { "ftp://h/", "http://h/", false },
+        { "http://h/", "ftp://h/", true },
         { "http://h/", "http://h:81/", false },
         { "http://h/", "http://g/", false },
         { "file:///a", "file:///a", false },
