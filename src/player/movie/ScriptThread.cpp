@@ -17,6 +17,7 @@
 #include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
+#include "display/node/SubtreeWalk.h"
 
 // What clips made by script play.
 static FrameTable* OneEmptyFrame()
@@ -194,11 +195,9 @@ void ScriptThread::InvalidatePaths()
 {
     pathSlash = ScriptValue();
     pathDot = ScriptValue();
-    if (!node || player->CheckStackSpace() != 0)
-        return;
-    for (SObject* child = node->firstChild; child; child = child->nextSibling) {
-        if (child->scriptThread)
-            ScriptThread::Of(child)->InvalidatePaths();
+    for (SObject* inner = node; inner; inner = NextInSubtree(inner, node)) {
+        if (ScriptThread* const clip = ScriptThread::Of(inner))
+            clip->pathSlash = clip->pathDot = ScriptValue();
     }
 }
 
