@@ -1,6 +1,7 @@
 #include "rtmfp/RtmfpUserData.h"
 #include "rtmfp/TestNetwork.h"
 
+#include <ctime>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <utility>
@@ -357,6 +358,21 @@ TEST(RtmfpEndpoint, WhoShowsAnothersCertificateEndsNoCallToHim)
         }
         EXPECT_EQ(ann.opened, 2);
     }
+}
+
+// An end that never has the first, and tells anew of all others each time, keeps nobody busy.
+TEST(RtmfpSendFlow, WhatHasComeIsDoneWith)
+{
+    RtmfpSendFlow flow(2, {});
+    std::vector<uint64_t> packets;
+    const std::clock_t start = std::clock();
+    for (uint64_t i = 1; i <= 60000; i++) {
+        ASSERT_TRUE(flow.Send("x"));
+        flow.OnSent(*flow.NextToSend(), i);
+        flow.OnDelivered(2, i, 0, packets);
+    }
+    EXPECT_EQ(packets.size(), 59999u);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
 // What an end says of itself, and whether a peer or a server that says it gets a session.

@@ -30,22 +30,23 @@ bool RtmfpSendFlow::Send(std::string_view message)
 {
     if (!m_isOpen || message.size() > options.maxMessage || m_waitingBytes > kMostWaiting)
         return false;
+    const uint64_t first = m_nextNumber;
     if (message.size() <= kFragmentBytes) {
-        Add(message, kWholeMessage);
+        Add(message, kWholeMessage, first);
         return true;
     }
-    Add(message.substr(0, kFragmentBytes), kMessageBegin);
+    Add(message.substr(0, kFragmentBytes), kMessageBegin, first);
     message.remove_prefix(kFragmentBytes);
     for (; message.size() > kFragmentBytes; message.remove_prefix(kFragmentBytes))
-        Add(message.substr(0, kFragmentBytes), kMessageMiddle);
-    Add(message, kMessageEnd);
+        Add(message.substr(0, kFragmentBytes), kMessageMiddle, first);
+    Add(message, kMessageEnd, first);
     return true;
 }
 
 void RtmfpSendFlow::Finish()
 {
     if (m_isOpen)
-        Add({}, kWholeMessage | kAbandonedFragment | kFinalFragment);
+        Add({}, kWholeMessage | kAbandonedFragment | kFinalFragment, m_nextNumber);
     m_isOpen = false;
 }
 
@@ -58,24 +59,22 @@ void RtmfpSendFlow::Close()
     m_underWay = 0;
 }
 
-void RtmfpSendFlow::Add(std::string_view data, uint8_t flags)
+void RtmfpSendFlow::Add(std::string_view data, uint8_t flags, uint64_t message)
 {
-    m_fragments.push_back({ m_nextNumber++, std::string(data), flags });
+    m_fragments.push_back({ m_nextNumber++, std::string(data), flags, message });
     m_waitingBytes += FragmentCost(m_fragments.back());
 }
 
 size_t RtmfpSendFlow::IndexOf(uint64_t number) const
 {
-    const uint64_t first = m_fragments.empty() ? 0 : m_fragments.front().number;
-    return number < first ? m_fragments.size() : std::min<size_t>(number - first, m_fragments.size());
+    return size_t(std::ranges::lower_bound(m_fragments, number, {}, &Fragment::number) - m_fragments.begin());
 }
 
 // --- Sending
 
 RtmfpSendFlow::Fragment* RtmfpSendFlow::NextToSend()
 {
-    while (m_firstWaiting < m_fragments.size()
-        && (m_fragments[m_firstWaiting].isDone || m_fragments[m_firstWaiting].packet))
+    while (m_firstWaiting < m_fragments.size() && m_fragments[m_firstWaiting].packet)
         m_firstWaiting++;
     if (m_firstWaiting == m_fragments.size())
         return nullptr;
@@ -98,8 +97,8 @@ size_t RtmfpSendFlow::ChunkSize(const Fragment& fragment) const
 // What the other end lacks up to here, it will never get.
 uint64_t RtmfpSendFlow::ForwardNumber() const
 {
-    const auto wanted = std::ranges::find_if(m_fragments,
-        [](const Fragment& fragment) { return !fragment.isDone && !(fragment.flags & kAbandonedFragment); });
+    const auto wanted = std::ranges::find_if(
+        m_fragments, [](const Fragment& fragment) { return !(fragment.flags & kAbandonedFragment); });
     return wanted == m_fragments.end() ? m_nextNumber - 1 : wanted->number - 1;
 }
 
@@ -143,11 +142,10 @@ void RtmfpSendFlow::OnDelivered(uint64_t first, uint64_t last, uint64_t nowMs, s
 {
     last = std::min(last, m_highestSent);
     size_t delivered = 0;
-    for (size_t i = IndexOf(std::max(first, m_fragments.empty() ? 0 : m_fragments.front().number));
-         i < m_fragments.size() && m_fragments[i].number <= last; i++) {
-        Fragment& fragment = m_fragments[i];
-        if (fragment.isDone)
-            continue;
+    const size_t begin = IndexOf(first);
+    size_t end = begin;
+    for (; end < m_fragments.size() && m_fragments[end].number <= last; end++) {
+        const Fragment& fragment = m_fragments[end];
         if (fragment.packet) {
             packets.push_back(fragment.packet);
             m_underWay -= fragment.data.size();
@@ -157,14 +155,10 @@ void RtmfpSendFlow::OnDelivered(uint64_t first, uint64_t last, uint64_t nowMs, s
         if (!(fragment.flags & kAbandonedFragment))
             CountsOf(nowMs).delivered++;
         delivered += FragmentCost(fragment);
-        fragment.isDone = true;
-        fragment.data = {};
         m_isKnown = true;
     }
-    while (!m_fragments.empty() && m_fragments.front().isDone) {
-        m_fragments.pop_front();
-        m_firstWaiting -= m_firstWaiting ? 1 : 0;
-    }
+    m_fragments.erase(m_fragments.begin() + ptrdiff_t(begin), m_fragments.begin() + ptrdiff_t(end));
+    m_firstWaiting -= std::clamp(m_firstWaiting, begin, end) - begin;
     Measure(delivered, nowMs);
 }
 
@@ -184,7 +178,7 @@ void RtmfpSendFlow::Measure(size_t delivered, uint64_t nowMs)
 bool RtmfpSendFlow::IsUnderWay(uint64_t number, uint64_t packet) const
 {
     const size_t index = IndexOf(number);
-    return index < m_fragments.size() && !m_fragments[index].isDone && m_fragments[index].packet == packet;
+    return index < m_fragments.size() && m_fragments[index].number == number && m_fragments[index].packet == packet;
 }
 
 void RtmfpSendFlow::OnLost(uint64_t number, uint64_t packet, uint64_t nowMs)
@@ -200,27 +194,20 @@ void RtmfpSendFlow::OnLost(uint64_t number, uint64_t packet, uint64_t nowMs)
     if (!(fragment.flags & kAbandonedFragment)) {
         CountsOf(nowMs).lost++;
         if (!options.isReliable)
-            GiveUpMessageAt(index);
+            GiveUp(fragment.message);
     }
 }
 
 // Empty fragments take the place of those that wait, so that the other end doesn't.
-void RtmfpSendFlow::GiveUpMessageAt(size_t index)
+void RtmfpSendFlow::GiveUp(uint64_t message)
 {
-    const auto partAt = [&](size_t i) { return m_fragments[i].flags & kMessagePart; };
-    size_t first = index;
-    while (first > 0 && partAt(first) != kWholeMessage && partAt(first) != kMessageBegin)
-        first--;
-    for (size_t i = first; i < m_fragments.size(); i++) {
+    for (size_t i = IndexOf(message); i < m_fragments.size() && m_fragments[i].message == message; i++) {
         Fragment& fragment = m_fragments[i];
-        const int part = partAt(i);
-        if (!fragment.isDone && !fragment.packet) {
-            m_waitingBytes -= fragment.data.size();
-            fragment.data = {};
-            fragment.flags |= kAbandonedFragment;
-        }
-        if (part == kWholeMessage || part == kMessageEnd)
-            return;
+        if (fragment.packet)
+            continue;
+        m_waitingBytes -= fragment.data.size();
+        fragment.data = {};
+        fragment.flags |= kAbandonedFragment;
     }
 }
 

@@ -50,7 +50,7 @@ public:
         uint64_t number;
         std::string data;
         uint8_t flags;       // as on the wire
-        bool isDone = false; // the other end has it
+        uint64_t message;    // the number of its first fragment
         uint64_t packet = 0; // brings it; 0: it waits
     };
 
@@ -74,14 +74,14 @@ private:
         uint32_t lost = 0;
     };
 
-    size_t IndexOf(uint64_t number) const; // Fragments' count when it isn't there
-    void Add(std::string_view data, uint8_t flags);
-    void GiveUpMessageAt(size_t index);
+    size_t IndexOf(uint64_t number) const; // or of the next one that is there
+    void Add(std::string_view data, uint8_t flags, uint64_t message);
+    void GiveUp(uint64_t message);
     uint64_t ForwardNumber() const;
     Second& CountsOf(uint64_t nowMs);
     void Measure(size_t delivered, uint64_t nowMs);
 
-    std::deque<Fragment> m_fragments; // from the first that the other end lacks
+    std::deque<Fragment> m_fragments; // that the other end lacks, by their numbers
     size_t m_firstWaiting = 0;        // none waits before it
     uint64_t m_nextNumber = 1;
     uint64_t m_highestSent = 0;
