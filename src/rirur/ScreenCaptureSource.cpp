@@ -63,14 +63,7 @@ void ScreenCaptureSource::Stop()
 void ScreenCaptureSource::SetState(State state)
 {
     m_state = state;
-    m_picturesLeft = kNoPause;
-}
-
-void ScreenCaptureSource::PauseSoon()
-{
-    constexpr int kLastPictures = 6;
-    int before = kNoPause;
-    m_picturesLeft.compare_exchange_strong(before, kLastPictures);
+    m_hasPaused = false;
 }
 
 void ScreenCaptureSource::Tick()
@@ -86,17 +79,20 @@ void ScreenCaptureSource::Tick()
 void ScreenCaptureSource::Run()
 {
     constexpr int64_t kShortestPauseMs = 30;
+    constexpr int kRepeated = 6; // once it is paused: viewers have the latest picture whole
+    int repeats = 0;
     SharedPicture picture;
     ScreenTiles tiles;
     m_picture = &picture;
     m_tiles = &tiles;
+    m_isTaken = false;
     m_lastSentMs = 0;
     while (!m_thread.IsStopRequested()) {
         const uint64_t begin = GetClockMs();
-        if (m_state == kSharing && !HasPaused()) {
+        if (IsSharing())
+            repeats = kRepeated;
+        if (IsSharing() || (m_state == kPaused && repeats-- > 0)) {
             Device()->CaptureFrame();
-            if (int left = m_picturesLeft; left > 0)
-                m_picturesLeft.compare_exchange_strong(left, left - 1);
             m_hasLostAll = !m_windows.HasAnyLeft();
         }
         const int64_t left = int64_t(m_intervalMs) - int64_t(GetClockMs() - begin);
@@ -110,7 +106,9 @@ void ScreenCaptureSource::Run()
 bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
 {
     constexpr uint64_t kRepeatMs = 1000;
-    if (!m_picture || m_state != kSharing || !m_picture->Take(m_windows, m_withCursor))
+    if (m_picture && IsSharing())
+        m_isTaken = m_picture->Take(m_windows, m_withCursor);
+    if (!m_picture || !m_isTaken)
         return false;
     const bool isNew = m_tiles->Update(*m_picture, s_compareStep, Device()->settings.codecId == kScreenVideo);
     const uint64_t now = GetClockMs();
@@ -119,5 +117,5 @@ bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
     m_lastSentMs = now;
     m_capturedWidth = to.width;
     m_capturedHeight = to.height;
-    return m_state == kSharing;
+    return m_state != kOff;
 }

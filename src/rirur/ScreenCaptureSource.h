@@ -28,11 +28,10 @@ public:
     std::vector<CaptureFormat> ListFormats(const CaptureRequest& request) override;
     bool CopyFrame(FrameBuffer& to) override;
 
-    // No picture leaves from the moment that it isn't kSharing. Main thread.
+    // No new picture is taken from the moment that it isn't kSharing. Main thread.
     void SetState(State state);
-    // Takes the few pictures that show viewers the latest, then none until the next SetState. Any thread.
-    void PauseSoon();
-    bool HasPaused() const { return m_picturesLeft == 0; }
+    // Nor is one after this, until the next SetState. Any thread.
+    void Pause() { m_hasPaused = true; }
 
     void Tick(); // the main thread, once a frame of a player
     bool IsRunning() const { return m_thread.IsRunning(); }
@@ -45,14 +44,14 @@ public:
 
 private:
     void Run();
+    bool IsSharing() const { return m_state == kSharing && !m_hasPaused; }
 
     static inline std::atomic<int> s_compareStep = 16;
 
     SharedWindows& m_windows;
     PlatformThread m_thread;
     std::atomic<State> m_state = kOff;
-    static constexpr int kNoPause = -1;
-    std::atomic<int> m_picturesLeft = kNoPause;
+    std::atomic<bool> m_hasPaused = false;
     bool m_hasFailed = false; // main thread
     std::atomic<bool> m_hasLostAll = false;
     std::atomic<int> m_capturedWidth = 0;
@@ -63,6 +62,7 @@ private:
     // The capture thread
     SharedPicture* m_picture = nullptr;
     ScreenTiles* m_tiles = nullptr;
+    bool m_isTaken = false; // the picture, when it was looked for last
     uint64_t m_lastSentMs = 0;
 };
 

@@ -191,10 +191,10 @@ void ScreenShare::Order(ShareOrder order)
         m_tray.Hide();
         m_captions.SetState(kCaptionsOff); // "Stop Sharing" would look as if it hadn't been heard
     }
-    if (order.kind == ShareOrder::stop || order.kind == ShareOrder::stopControl)
-        m_control.Halt();
     if (order.kind == ShareOrder::pause && m_source)
-        m_source->PauseSoon();
+        m_source->Pause();
+    if (order.kind == ShareOrder::stop || order.kind == ShareOrder::stopControl || order.kind == ShareOrder::pause)
+        m_control.Halt();
     PostMessageW(m_orders, kOrderMessage, WPARAM(order.kind), reinterpret_cast<LPARAM>(order.monitor));
 }
 
@@ -226,7 +226,9 @@ void ScreenShare::Obey(ShareOrder order)
         TakeControlBack();
         m_control.Continue();
         break;
-    case ShareOrder::pause: // a frame finds that the pictures have ended
+    case ShareOrder::pause:
+        SetPaused(true);
+        m_control.Continue();
         break;
     case ShareOrder::resume:
         SetPaused(false);
@@ -413,8 +415,6 @@ void ScreenShare::Tick()
         AskForControl();
     if (m_state == ScreenShareFacts::kSharing)
         m_control.Watch();
-    if (m_source->HasPaused())
-        SetPaused(true);
     if (m_state != ScreenShareFacts::kOff)
         TellMenu();
 }
