@@ -57,3 +57,9 @@ StreamTime PresentationTime(const TCMessage& message);
 
 // A message on its way through a decoder.
 using DecoderPayload = std::shared_ptr<const TCMessage>;
+
+// What it takes of memory: somebody may send countless empty ones.
+inline size_t SizeOf(const DecoderPayload& message)
+{
+    return message->Length() + sizeof(TCMessage);
+}

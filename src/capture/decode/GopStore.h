@@ -18,7 +18,7 @@ public:
     void Clear();
 
 private:
-    void DropFirstGroup();
+    void DropGroups(size_t count);
     template <class IsOld> void DropDisposable(const IsOld& isOld);
 
     DecoderPayload m_header; // of H.264, from before the first group
