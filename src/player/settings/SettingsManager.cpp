@@ -506,9 +506,8 @@ CharString SettingsManager::GrantsOf(const char* site)
         add(devices == kAllowed ? "camera and microphone" : "no camera and microphone");
     if (peers != kNotAsked)
         add(peers == kAllowed ? "connection" : "no connection");
-    const char* const stored = m_store->Find(site, "storageKB");
-    const int kilobytes = stored ? GetInt("storageKB", site) : 0;
-    if (stored && strcmp(stored, FindSettingRow("storageKB")->usual) != 0) {
+    const int kilobytes = GetInt("storageKB", site);
+    if (kilobytes != ParseDecimalInt(FindSettingRow("storageKB")->usual)) {
         add(kilobytes < 0 ? "all storage" : kilobytes == 0 ? "no storage" : "");
         if (kilobytes > 0)
             text.AppendFormat("%d KB", kilobytes);

@@ -3,7 +3,7 @@
 #include "runtime/PlatformFileSystem.h"
 #include "runtime/SessionMutex.h"
 
-#include <cstring>
+#include "windows.h"
 
 static constexpr char kFileName[] = "settings.dat";
 
@@ -17,23 +17,32 @@ bool FindFile(PlatformFileSystem& files, ZyrelFileString& path)
     return true;
 }
 
+// Nothing where there is no file.
+SettingsFileState StateOf(PlatformFileSystem& files, const ZyrelFileString& path)
+{
+    WIN32_FILE_ATTRIBUTE_DATA facts = {};
+    files.FileInfo(path, facts);
+    const FILETIME& written = facts.ftLastWriteTime;
+    return { uint64_t(written.dwHighDateTime) << 32 | written.dwLowDateTime, facts.nFileSizeLow };
+}
+
 } // namespace
 
-// False when there is a file that can't be read: it must not be replaced then.
+// What couldn't be written, as on a full disk, stays until another program has changed the file. False when there is
+// one that can't be read: it must not be replaced then.
 bool SettingsStore::Load()
 {
     ZyrelFileString path;
-    m_isLoaded = true;
     if (!FindFile(m_files, path))
         return false;
-    if (m_files.IsMissing(path)) {
-        m_text.Clear();
+    const SettingsFileState now = StateOf(m_files, path);
+    if (now == m_read)
         return true;
-    }
-    uint32_t size;
+    uint32_t size = 0;
     uint8_t* text = m_files.ReadFileContents(path, size);
-    if (!text)
+    if (!text && !m_files.IsMissing(path))
         return false;
+    m_read = now;
     m_text.Parse(reinterpret_cast<const char*>(text), size);
     FixedFree(text);
     return true;
@@ -68,27 +77,19 @@ void SettingsStore::DeleteRemains()
 
 const char* SettingsStore::Find(const char* site, const char* name)
 {
-    if (!m_isLoaded)
-        Load();
+    Load();
     return m_text.Find(site, name);
 }
 
 const char* SettingsStore::NextSite(const char* site)
 {
-    if (!m_isLoaded)
-        Load();
+    Load();
     return m_text.NextSite(site);
 }
 
 bool SettingsStore::Set(const char* site, const char* name, const char* value)
 {
     const SessionMutex mutex("OrvexZyrelPlayerSettings", 5000);
-    const bool mayReplace = mutex && (m_isUnsaved || Load());
-    const char* kept = m_text.Find(site, name);
-    if (!m_isUnsaved && kept && strcmp(kept, value) == 0)
-        return true;
-    if (!m_text.Set(site, name, value) || !mayReplace)
-        return false;
-    m_isUnsaved = !Save();
-    return !m_isUnsaved;
+    const bool mayReplace = mutex && Load();
+    return m_text.Set(site, name, value) && mayReplace && Save();
 }
