@@ -75,11 +75,11 @@ void SecurityContext::AllowDomain(const char* entry, bool allowInsecure)
 
 bool SecurityContext::HasAllowed(const SecurityContext& accessor) const
 {
-    const CrackedURL& from = accessor.domain->origin;
-    const bool insecure = domain->origin.scheme.Equals("https") && !from.scheme.Equals("https");
+    const CrackedURL& from = accessor.domain->origin; // without a copy: OwnsStage() may take no memory
+    const bool insecure = IsHttps() && !accessor.IsHttps();
     for (const AllowedDomain* entry = m_allowed; entry; entry = entry->next) {
         const bool matches
-            = entry->host.Equals("*") || (accessor.GetSandboxType() == kRemote && entry->host.Equals(from.host));
+            = entry->host.Equals("*") || (from.kind == CrackedURL::kHttp && entry->host.Equals(from.host));
         if (matches && (entry->allowInsecure || !insecure))
             return true;
     }

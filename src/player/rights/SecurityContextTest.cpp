@@ -37,6 +37,9 @@ TEST(SecurityContext, AccessFollowsOriginsAndPermissions)
         { "http://a/x", "https://b/y", "a", false, kAccessOtherDomain },
         { "http://a/x", "https://b/y", "a", true, kAccessAllowed },
         { "https://a/x", "http://a/y", "", false, kAccessAllowed },
+        { "ftp://a/x", "http://a/y", "", false, kAccessOtherDomain },
+        { "ftp://a/x", "http://b/y", "a", true, kAccessOtherDomain },
+        { "http://a/x", "ftp://a/y", "", false, kAccessAllowed },
         { "file:///x", "file:///y", "", false, kAccessAllowed },
         { "file:///x", "http://a/y", "*", true, kAccessOtherDomain },
     };

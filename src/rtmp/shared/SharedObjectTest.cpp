@@ -113,6 +113,7 @@ TEST_F(SharedObjectTest, PathsStayWithTheirSite)
         { "http://h.test/a~/b.swf", "n", "", false, "h.test/a_7E/b.swf/n.sol" },
         { "https://h.test/a.swf", "n", "/", true, "h.test/#secure/n.sol" },
         { "http://h.test/a.swf", "n", "/", true, "" },
+        { "ftp://h.test/a.swf", "n", "/", false, "h.test_3Aftp/n.sol" },
         { "http://h.test/ab/c.swf", "n", "/a", false, "" },
         { "http://h.test/a.swf", "n", "b", false, "" },
         { "http://h.test/a.swf", "../n", "", false, "" },
