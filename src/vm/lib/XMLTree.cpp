@@ -204,6 +204,14 @@ void XMLTreeElement::replaceChildren(uint32_t index, uint32_t removed, const GCL
         nodes.at(i)->setParent(this);
 }
 
+void XMLTreeElement::clearChildren()
+{
+    noteChange();
+    for (uint32_t i = 0; i < m_children.length(); i++)
+        m_children.at(i)->setParent(nullptr);
+    m_children.clear();
+}
+
 int XMLTreeElement::indexOfChild(const XMLTreeNode* node) const
 {
     for (uint32_t i = 0; i < m_children.length(); i++) {
@@ -359,10 +367,8 @@ bool XMLTreeNode::deepEquals(Toplevel* toplevel, const XMLTreeNode* other) const
 void XMLTreeNode::detachTree(Toplevel* toplevel)
 {
     toplevel->checkStack();
-    for (uint32_t i = 0; i < numChildren(); i++) {
+    for (uint32_t i = 0; i < numChildren(); i++)
         getChildAt(i)->detachTree(toplevel);
-        getChildAt(i)->setParent(nullptr);
-    }
     if (XMLTreeElement* const element = asElement())
         element->clearChildren();
 }

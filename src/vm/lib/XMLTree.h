@@ -154,11 +154,7 @@ public:
 
     const XMLChildren& children() const { return m_children; }
     void appendChild(XMLTreeNode* node);
-    void clearChildren() // which keep their parent
-    {
-        noteChange();
-        m_children.clear();
-    }
+    void clearChildren();
     // Puts the nodes, which have no parent, in place of some children.
     void replaceChildren(uint32_t index, uint32_t removed, const GCList<XMLTreeNode>& nodes);
     int indexOfChild(const XMLTreeNode* node) const; // -1 when it is none
