@@ -69,8 +69,11 @@ public:
     void OnHeaders(const HttpHeaders& headers) override
     {
         m_headers = "";
-        for (int i = 0; i < headers.Count(); i++)
-            m_headers.AppendFormat("%s: %s\n", headers.At(i).name, headers.At(i).value);
+        for (int i = 0; i < headers.Count(); i++) {
+            const HttpHeaders::Field field = headers.At(i);
+            if (!CStringsEqualNoCase(field.name, "Set-Cookie")) // what logs the user in is no matter of a movie's
+                m_headers.AppendFormat("%s: %s\n", field.name, field.value);
+        }
     }
     bool OnRedirect(const char* url) override
     {
