@@ -418,7 +418,8 @@ void ScriptObject::RunWatchPoint(const ScriptValue& name, ScriptValue& value)
 
 void ScriptObject::StoreValue(ScriptProperty* property, const ScriptValue& value)
 {
-    if (property->value.Word() == value.Word())
+    // An accessor's word is an address. Elements may move to where one stands, and conversions put one anywhere.
+    if (property->HasAccessor() || property->value.Word() == value.Word())
         return;
     property->value = value;
     property->flags |= ScriptProperty::kSyncChanged;
