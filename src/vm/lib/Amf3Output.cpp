@@ -325,16 +325,17 @@ void Amf3Output::writePlainObject(VMObject* object)
 
 const AmfTraitsInfo* Amf3Output::writeTraits(Traits* type)
 {
-    uint32_t index;
-    uint32_t count = m_types.length();
-    if (findIndex(Atom(ToWord(type) | uint32_t(AtomKind::Double)), index, count)) {
-        writeU29(index << 2 | 1);
-        return m_types.at(index);
+    const Atom key(ToWord(type) | uint32_t(AtomKind::Double));
+    if (const Atom known = m_known->get(key); known.isInt()) {
+        writeU29(uint32_t(known.intValue()) << 2 | 1);
+        return m_types.at(uint32_t(known.intValue()));
     }
+    // Only what is in the list gets an index: a type may be refused, and the script that wrote the object go on.
     AmfTraitsInfo* const info = new (m_core->collector, kGCRecord) AmfTraitsInfo(m_toplevel, type);
     if (!m_types.data())
         m_types.init(m_core->collector, 0);
     m_types.add(info);
+    m_known->put(key, Atom::OfInt(int32_t(m_types.length() - 1)), m_toplevel);
     const uint32_t nameCount = info->names().length();
     writeU29(info->isExternalizable() ? 7 : nameCount << 4 | uint32_t(info->isDynamic()) << 3 | 3);
     writeString(info->alias());
