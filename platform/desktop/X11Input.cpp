@@ -74,7 +74,9 @@ X11Input::Key X11Input::FindKey(KeySym symbol) const
 // Window managers hear nobody while they read a layout, so it changes for all characters at once.
 void X11Input::LendKeys(std::u32string_view text)
 {
-    const XkbDescPtr layout = XkbGetMap(m_connection.x, XkbKeyTypesMask | XkbKeySymsMask, XkbUseCoreKbd);
+    // Newer libraries look for a key's actions, too, when its type changes, and don't ask whether there are any.
+    const XkbDescPtr layout
+        = XkbGetMap(m_connection.x, XkbKeyTypesMask | XkbKeySymsMask | XkbKeyActionsMask, XkbUseCoreKbd);
     if (!layout)
         return;
     if (m_spare.empty()) {
