@@ -27,12 +27,17 @@ namespace {
 // Display properties by their numbers.
 enum Property { kX = 0, kY = 1, kXScale = 2, kYScale = 3, kWidth = 8, kHeight = 9 };
 
-int FreeDepth(const SObject& parent)
+// Found by halves: a text may hold thousands of pictures.
+int FreeDepth(SObject& parent, int first)
 {
-    int depth = 1;
-    for (const SObject* child = parent.firstChild; child; child = child->nextSibling)
-        depth += child->depth == depth;
-    return depth;
+    int taken = first - 1, free = first;
+    while (parent.FindChildByDepth(free))
+        free += free - taken;
+    while (free - taken > 1) {
+        const int middle = (taken + free) / 2;
+        (parent.FindChildByDepth(middle) ? taken : free) = middle;
+    }
+    return free;
 }
 
 } // namespace
@@ -236,7 +241,7 @@ void FieldImages::MakeClip(InlineImage& image)
         place.flags = PlaceInfo::kByScript;
         place.definition
             = image.isFile ? player.tree.EmptySprite(movie) : movie->FindExportedCharacter(image.source.Text());
-        place.depth = image.depth = FreeDepth(*m_field.GetNode());
+        place.depth = image.depth = FreeDepth(*m_field.GetNode(), 1);
         if (!image.id.IsEmpty()) {
             place.flags |= PlaceInfo::kHasName;
             place.name = player.values.MakeName(image.id.Text());
@@ -319,9 +324,7 @@ void FieldImages::Mask(InlineImage& image)
     if (!image.mask) {
         CharString name = "clipper-o-Depth";
         PlaceInfo place;
-        place.depth = FreeDepth(*m_field.GetNode()) + kMaskDepths;
-        while (m_field.GetNode()->FindChildByDepth(place.depth))
-            place.depth++;
+        place.depth = FreeDepth(*m_field.GetNode(), FreeDepth(*m_field.GetNode(), 1) + kMaskDepths);
         name.AppendInt(place.depth);
         place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
         place.name = player.values.MakeName(name.Text());
