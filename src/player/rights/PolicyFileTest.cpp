@@ -92,10 +92,13 @@ TEST(PolicyFile, OnlyWholePoliciesCount)
     TestPlayer player;
     for (const char* text : { "", "<html>", "<html><cross-domain-policy/></html>", "<cross-domain-policy>",
              "<cross-domain-policy><allow-access-from domain='*'", "</a><cross-domain-policy/>",
-             "<cross-domain-policy/><x><allow-access-from domain='*'/></x>" }) {
+             "<cross-domain-policy/><x><allow-access-from domain='*'/></x>", "Hello <cross-domain-policy/>",
+             "<cross-domain-policy/>!", "<![CDATA[Hello]]><cross-domain-policy/>" }) {
         PolicyFile file;
         EXPECT_FALSE(file.Parse(text, int(strlen(text)), PolicyFile::Source::http)) << text;
     }
+    const std::string saved = "\xef\xbb\xbf<?xml version='1.0'?>\r\n<!DOCTYPE x>\r\n<cross-domain-policy/>\r\n";
+    EXPECT_TRUE(PolicyFile().Parse(saved.data(), int(saved.size()), PolicyFile::Source::http));
 }
 
 // ---- Asking servers
