@@ -5,6 +5,7 @@
 #include "display/EngineFont.h"
 #include "display/GlyphTables.h"
 #include "display/ShapeParser.h"
+#include "net/Digests.h"
 #include "player/CorePlayer.h"
 #include "runtime/PlayerTrace.h"
 #include "text/FontTables.h"
@@ -13,80 +14,35 @@
 #include "textengine/cff/Renderer.h"
 
 #include <algorithm>
+#include <random>
 
 // ---- Which font it is
 
-static uint32_t SuperFastHash(const uint8_t* data, uint32_t length)
-{
-    const auto word = [&data] { return uint32_t(data[0] | data[1] << 8); };
-    uint32_t hash = length;
-    for (uint32_t left = length / 4; left > 0; left--, data += 4) {
-        hash += word();
-        hash = (hash << 16) ^ ((uint32_t(data[2] | data[3] << 8) << 11) ^ hash);
-        hash += hash >> 11;
-    }
-    switch (length & 3) {
-    case 3:
-        hash += word();
-        hash ^= hash << 16;
-        hash ^= uint32_t(data[2]) << 18;
-        hash += hash >> 11;
-        break;
-    case 2:
-        hash += word();
-        hash ^= hash << 11;
-        hash += hash >> 17;
-        break;
-    case 1:
-        hash += data[0];
-        hash ^= hash << 10;
-        hash += hash >> 1;
-        break;
-    }
-    hash ^= hash << 3;
-    hash += hash >> 5;
-    hash ^= hash << 2;
-    hash += hash >> 15;
-    hash ^= hash << 10;
-    return hash;
-}
-
-// From the first shape to the end of the codes: fonts with the same shapes under other
-// codes are different.
-static bool FindContent(const CharacterDef& font, int& start, int& end)
-{
-    const FontData& data = font.font;
-    start = 0;
-    end = data.length;
-    if (font.tagCode == kTagDefineFont4)
-        return data.data;
-    const int entrySize = data.flags & kFontWideOffsets ? 4 : 2;
-    SParser reader;
-    reader.Attach(data.data, data.glyphCount * entrySize, data.length);
-    const uint32_t codes = entrySize == 4 ? reader.GetDWord() : reader.GetWord();
-    start = (data.glyphCount + 1) * entrySize;
-    const int64_t codesEnd = int64_t(codes) + data.glyphCount * (data.flags & kFontWideCodes ? 2 : 1);
-    end = int(std::min<int64_t>(codesEnd, data.length));
-    return !reader.IsUnsafe() && int64_t(codes) >= start && codes <= uint32_t(data.length);
-}
-
+// Movies that bring the same font share the pictures of its letters. All that a movie says of the font counts, and
+// nobody can foresee the hash: else a guest could bring one that passes for the page's, and change what the page says.
 uint32_t FontContentHash(CorePlayer& player, CharacterDef& font)
 {
+    static const uint32_t s_secret[] = { std::random_device()(), std::random_device()(), std::random_device()() };
     FontTables& tables = FontTables::Of(font);
     if (tables.contentHash)
         return tables.contentHash;
-    int start = 0;
-    int end = 0;
-    if (font.tagCode == kTagDefineFont4 && !font.font.data) { // the engine's own font, of which there is one
-        const void* const engineFont = font.GetEngineFont();
-        tables.contentHash = SuperFastHash(reinterpret_cast<const uint8_t*>(&engineFont), sizeof engineFont);
-    } else if (FindContent(font, start, end)) {
-        tables.contentHash = SuperFastHash(font.font.data + start, uint32_t(end - start));
-    } else {
+    if (GlyphTables(&font).IsCorrupt()) {
         font.ReportCorrupt(player);
         return 0;
     }
-    tables.contentHash = std::max(tables.contentHash, 1u);
+    Sha256Context hash;
+    hash.Update(s_secret, sizeof s_secret);
+    hash.Update(&font.tagCode, sizeof font.tagCode);
+    if (font.tagData) {
+        hash.Update(font.tagData, size_t(font.tagLength));
+        hash.Update(font.font.alignZones, size_t(font.font.alignZonesLength));
+    } else { // the engine's own
+        const void* const engineFont = font.GetEngineFont();
+        hash.Update(&engineFont, sizeof engineFont);
+    }
+    uint32_t digest[8];
+    hash.Finish(reinterpret_cast<uint8_t*>(digest));
+    tables.contentHash = std::max(digest[0], 1u);
     TextRendererSettings::Of(player).AddFont(font, tables.contentHash);
     return tables.contentHash;
 }
