@@ -40,7 +40,8 @@ static int ShowMessage(HWND owner, int text, int caption, UINT type)
 bool WinPlayer::AskAbortSlowScript()
 {
     frames.SuspendPlayback();
-    const int answer = ShowMessage(StageWindow(), kSlowScriptQuestion, kPlayerName, MB_ICONWARNING | MB_YESNO);
+    const int answer
+        = ShowMessage(StageWindow(), kSlowScriptQuestion, kPlayerName, MB_ICONWARNING | MB_YESNO | MB_DEFBUTTON2);
     frames.ResumePlayback();
     mainDisplay->InvalidateStage();
     return answer == IDYES;
