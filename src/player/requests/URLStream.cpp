@@ -338,6 +338,13 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
         params.method = "GET";
         params.body = {};
     }
+    // Another site may have the content's own do no more than it could by a form.
+    const SecurityDomain* const own = params.context ? +params.context->domain : nullptr;
+    const bool isLedBack = own && SharesOrigin(own->origin, target) && !SharesOrigin(own->origin, params.url);
+    if (isLedBack && !IsForm(params.method, ContentTypeOf(params))) {
+        Fail();
+        return;
+    }
     // Another server gets nothing that was meant for this one.
     if (!SharesOrigin(target, params.url)) {
         params.headers = ContentTypeOf(params);
