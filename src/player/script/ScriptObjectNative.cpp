@@ -17,9 +17,9 @@ bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* d
             destructor(data);
         return false;
     }
-    SetKind(kind);
     SetNativeData(data);
     SetNativeDestructor(destructor);
+    SetKind(kind); // last: without memory it stays a plain object, and natives find the data of each kind
     return true;
 }
 

@@ -51,6 +51,21 @@ protected:
     TestPlayer player { &scripts };
 };
 
+// A script may have kept the object, whose methods would look for what it holds.
+TEST_F(ScriptObjects, StayPlainWithoutMemory)
+{
+    Begin(8);
+    const LeaksOnPurpose leaks;
+    ScriptObject* const object = player->classes.NewObject();
+    void* const block = FixedAlloc(sizeof(double));
+    EXPECT_FALSE(PlayerEntryGuard::Run(player.player, [&] {
+        memoryTest.failEvery = 1;
+        object->BecomeNative(ScriptObject::kDate, block, FixedFree);
+    }));
+    memoryTest.failEvery = 0;
+    EXPECT_EQ(object->GetKind(), ScriptObject::kPlain);
+}
+
 TEST_F(ScriptObjects, BehaveLikeAnOrderedMap)
 {
     Begin(8);
