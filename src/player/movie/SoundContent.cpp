@@ -37,6 +37,8 @@ bool ScriptPlayer::StartSoundStream()
     if (!buffer)
         return false;
     swfVersion = 6;
+    if (!ChooseContext(true)) // the first bytes hold tags, which aren't for everybody
+        return false;
     m_sound = new Mp3Timeline(*buffer, received);
     MakeSoundNode();
     SetFlag(kLoops, false); // it is heard once
