@@ -96,12 +96,19 @@ void Mp4RecordingWriter::Stop(int)
     FinishFile();
 }
 
+void Mp4RecordingWriter::FinishAll()
+{
+    s_hasToEnd = true;
+    while (s_unfinished > 0)
+        PlatformSleep(10);
+}
+
 // ---- The recording's thread
 
 void Mp4RecordingWriter::Run()
 {
     constexpr uint32_t kFlushEveryMs = 10000;
-    while (!m_thread.IsStopRequested()) {
+    while (!m_thread.IsStopRequested() && !s_hasToEnd) {
         WriteQueued();
         if (m_isActive && GetTickCount() - m_lastFlush >= kFlushEveryMs) {
             m_lastFlush = GetTickCount();

@@ -50,7 +50,7 @@ protected:
         message->header.type = uint8_t(type);
         message->SetTimestamp(time);
         message->Append(payload.data(), uint32_t(payload.size()));
-        m_globals->recording.AddMessage(message);
+        m_recorder->AddMessage(message);
     }
     void SendPicture(uint32_t time, bool isKeyFrame = true)
     {

@@ -298,13 +298,7 @@ bool HostApp::CreateMainWindow()
     SetStageSize(kFirstWidth, kFirstHeight);
     HostServices::SetDialogOwner(m_mainWindow);
     SetMainWindow(m_mainWindow, NativeWindowHost::kCloseMessage);
-    SetBeforeForcedEnd([] {
-        CoreGlobals* const globals = CoreGlobals::Current();
-        if (RecorderHooks* const recorder = globals ? globals->recording.Recorder() : nullptr)
-            recorder->Stop(0); // else the file couldn't be played
-        while (Mp4RecordingWriter::IsAnyUnfinished())
-            Sleep(10);
-    });
+    SetBeforeForcedEnd(Mp4RecordingWriter::FinishAll);
     LockSetForegroundWindow(LSFW_LOCK); // a movie only asks for attention
     return true;
 }

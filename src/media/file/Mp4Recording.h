@@ -12,8 +12,7 @@ class Mp4RecordingWriter;
 class StreamPublisher;
 
 // Into an MP4 file. It begins as soon as scripts have said how long it may become, since
-// that much room is kept for its tables. There is one at a time in the program, and its
-// pauses are those of MeetingRecording.
+// that much room is kept for its tables. Its pauses are those of MeetingRecording.
 class Mp4Recording final : public Recording {
 public:
     // The user has chosen the path. The file is replaced.

@@ -5,14 +5,11 @@
 #include <atomic>
 #include <cstdint>
 
-class TCMessage;
-
 // Writes the running meeting into a file.
 class RecorderHooks {
 public:
     virtual ~RecorderHooks() = default;
-    virtual void AddMessage(TCMessage* message) = 0; // takes it
-    virtual int GetRecordingTime() = 0;              // ms, without pauses. One thread at a time
+    virtual int GetRecordingTime() = 0; // ms, without pauses. One thread at a time
     virtual bool IsActive() = 0;
     virtual void Stop(int reason) = 0;
 };
@@ -24,7 +21,6 @@ public:
     RecorderHooks* Recorder() const { return m_recorder; }
     bool HasBegun() const { return m_hasBegun; } // once a writer has registered
     int GetTime();
-    void AddMessage(TCMessage* message); // takes it
     void Pause();
     void Resume();
     bool IsPaused();
