@@ -37,7 +37,14 @@ RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
           this->ownPeerId, [this](const std::string& peerId, std::string message) { Send(peerId, std::move(message)); })
     , m_coverage(m_neighbors.Coverage(false) + m_neighbors.Coverage(true))
 {
-    for (const std::string& peerId : specifier.peerIds)
+    Admit(specifier);
+}
+
+void RtmfpGroup::Admit(const GroupSpecifier& entrant)
+{
+    m_mayPublish = m_mayPublish || entrant.mayPublish;
+    m_mayPost = m_mayPost || entrant.mayPost;
+    for (const std::string& peerId : entrant.peerIds)
         AddMember(peerId);
 }
 
@@ -358,7 +365,7 @@ bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint
     std::string message(1, char(kPost));
     AppendText(message, messageId);
     message += value;
-    if (!specifier.hasPosting || !specifier.mayPost || message.size() > RtmfpSendFlow::kMaxMessage
+    if (!specifier.hasPosting || !m_mayPost || message.size() > RtmfpSendFlow::kMaxMessage
         || !m_seenPosts.IsNew(DigestOf(message), {}, nowMs))
         return false;
     m_nowMs = nowMs;
@@ -493,7 +500,7 @@ void RtmfpGroup::TellOfStreams(const std::string& from)
 bool RtmfpGroup::Publish(const std::string& name, uint64_t nowMs)
 {
     const LockGuard guard(m_lock);
-    const bool isDone = specifier.hasMulticast && specifier.mayPublish && m_streams.Publish(name, nowMs);
+    const bool isDone = specifier.hasMulticast && m_mayPublish && m_streams.Publish(name, nowMs);
     TellOfStreams({});
     return isDone;
 }

@@ -45,6 +45,8 @@ public:
     const GroupSpecifier specifier;
     const std::string ownPeerId; // peer IDs are 32 bytes here
 
+    void Admit(const GroupSpecifier& entrant); // this end joins again, perhaps with a password now
+
     // ---- Members
 
     // One that is worth a call. Some are told of by a neighbour, which may invent them.
@@ -160,4 +162,5 @@ private:
 
     std::atomic<bool> m_hasAskedServer = false;
     std::atomic<bool> m_isExact = true;
+    std::atomic<bool> m_mayPublish = false, m_mayPost = false;
 };
