@@ -432,7 +432,7 @@ bool MeetingServer::Write(Client& client, Command& command)
             && (client.StayMs() > kNewMs || Pay(room.linesPaidMs, kMsPerLine, kMostAtOnce * kMsPerLine))
             && chat.Say(client.id, client.name, first);
     const std::string name = command.arguments.Text();
-    return chat.Recall(client.name, first, name, command.arguments.Text());
+    return chat.Recall(client.id, client.name, first, name, command.arguments.Text());
 }
 
 void MeetingServer::OnCall(Client& client, Command& command)

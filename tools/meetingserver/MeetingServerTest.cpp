@@ -523,15 +523,18 @@ TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
     RoomObjects objects([&](int, const std::string& message) { heard = message; });
     RoomChat chat(objects);
     EXPECT_TRUE(chat.Say(1, "Ann", "I was here"));
+    EXPECT_TRUE(chat.Recall(1, "Ann", "1", "Ann", "Long ago"));
     for (size_t i = 1; i <= 2 * RoomChat::kMostLines; i++) {
         const int visitor = 10 + int(i);
         EXPECT_TRUE(chat.Say(2, "Ben", "Buy!"));
         EXPECT_TRUE(chat.Say(visitor, "Guest " + std::to_string(i), "Buy!"));
         chat.OnVisitorGone(visitor);
-        EXPECT_TRUE(chat.Recall("Cleo", std::to_string(i), "Dora", "Buy!"));
+        EXPECT_TRUE(chat.Recall(3, "Cleo", std::to_string(2 * i), "Dora", "Buy!"));
+        EXPECT_TRUE(chat.Recall(2, "Ben", std::to_string(2 * i + 1), "Ben", "Buy!"));
     }
     objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
     EXPECT_NE(heard.find("I was here"), heard.npos);
+    EXPECT_NE(heard.find("Long ago"), heard.npos);
 }
 
 // The server's clock was ahead, and was put right while it was away.
@@ -542,7 +545,7 @@ TEST(RoomChat, NewLinesStandBelowThoseThatComeBack)
     RoomChat chat(objects);
     using namespace std::chrono;
     const int64_t ahead = duration_cast<milliseconds>((system_clock::now() + 1h).time_since_epoch()).count();
-    EXPECT_TRUE(chat.Recall("Ann", std::to_string(ahead), "Ann", "before"));
+    EXPECT_TRUE(chat.Recall(1, "Ann", std::to_string(ahead), "Ann", "before"));
     EXPECT_TRUE(chat.Say(1, "Ann", "afterwards"));
     objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
     EXPECT_LT(heard.find("before"), heard.find("afterwards"));

@@ -33,7 +33,7 @@ bool RoomChat::Say(int client, const std::string& name, const std::string& text)
 }
 
 bool RoomChat::Recall(
-    const std::string& teller, const std::string& time, const std::string& name, const std::string& text)
+    int client, const std::string& teller, const std::string& time, const std::string& name, const std::string& text)
 {
     // What was said since this server began is known. Its clock may have been put right before that: then lines come
     // back from what is still to come, and all that follows is said after them.
@@ -49,7 +49,7 @@ bool RoomChat::Recall(
     const bool isConfirmed = known != m_lines.end() && known->second.IsHearsay() && teller == name
         && known->second.name == name && known->second.text == text;
     if (isConfirmed || (known == m_lines.end() && m_lines.size() < kMostLines))
-        Keep(when, { kVisitors, name, text, teller });
+        Keep(when, { client, name, text, teller });
     return true;
 }
 

@@ -24,7 +24,8 @@ public:
 
     // False: that can't be a line.
     bool Say(int client, const std::string& name, const std::string& text);
-    bool Recall(const std::string& teller, const std::string& time, const std::string& name, const std::string& text);
+    bool Recall(int client, const std::string& teller, const std::string& time, const std::string& name,
+        const std::string& text);
 
     void OnVisitorGone(int client); // one that wasn't here for long
 
@@ -32,7 +33,7 @@ private:
     static constexpr int kVisitors = 0; // in place of a client
 
     struct Line {
-        int client; // the one that said it
+        int client; // the one that said it here
         std::string name, text;
         std::string teller; // the name, when the server or the author vouches for it
         bool IsHearsay() const { return teller != name; }
