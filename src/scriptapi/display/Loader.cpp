@@ -480,12 +480,14 @@ void LoaderObject::attach(DisplayObject* content)
     host()->RunScript([&] { addChild(content); }, getCreatorSecurityContext(), toplevel());
 }
 
-// False when it doesn't take the content.
+// False when it doesn't take the content. Who asks may have written the parent's class, though another site has made
+// it.
 bool LoaderObject::giveToParent()
 {
     ContainerObject* const parent = m_requestedParent;
-    if (SecurityContext::CheckAccessTo(parent->getCreatorSecurityContext(), m_info->contentContext())
-        != kAccessAllowed) {
+    const SecurityContext* const content = m_info->contentContext();
+    if (!SecurityContext::CanAccess(m_movie->loaderContext, content)
+        || !SecurityContext::CanAccess(parent->getCreatorSecurityContext(), content)) {
         m_info->dispatch<"SecurityErrorEvent">(host()->name("securityError"),
             core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return false;
