@@ -38,7 +38,7 @@ private:
 
     void SetFocus(ToastPart part);
     const char* TargetOf(ToastPart part) const; // null: a click does nothing there
-    bool IsMeant(uint32_t time) const;          // of a press, as GetTickCount()
+    bool IsMeant(uint32_t time);                // of a press, as GetTickCount()
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
     void Paint();
@@ -48,5 +48,6 @@ private:
     HWND m_window;
     ToastLook m_look;
     const char* m_pressed = nullptr;
+    uint32_t m_lastPress = 0;
     uint32_t m_stillSince = 0; // as GetTickCount(); 0: it hasn't been painted since it moved
 };
