@@ -252,6 +252,9 @@ void EnterPing(HWND window)
 void EnterPlacement(HWND window, const RECT& rect, bool isMinimized, bool isMaximized)
 {
     DesktopAccess desktop;
+    const DesktopWindow* const found = desktop->Known(window);
+    if (found && found->displayChanges & kRectChanged) // the program has moved it, and the display hears that next
+        return;
     if (WindowReport* report = ReportOf(*desktop, window)) {
         report->hasPlacement = true;
         report->rect = rect;

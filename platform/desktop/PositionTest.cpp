@@ -186,16 +186,29 @@ TEST_F(PositionTest, WindowsComeBackFromMonitorsThatAreGone)
     const HWND away = MakeShown(u"a", WS_POPUP, nullptr, { 1240, 700, 1640, 900 });
     const HWND here = MakeShown(u"h", WS_POPUP, nullptr, { -50, 100, 350, 300 });
     const HWND minimised = MakeShown(u"m", WS_POPUP, nullptr, { 1500, 100, 1900, 300 });
+    TakeDisplayUpdate();
     EnterPlacement(minimised, RectOf(minimised), true, false);
     m_desktop.Pump();
     m_desktop.SetMonitors({ first });
     m_desktop.Pump();
     EXPECT_TRUE(IsIconic(minimised));
+    TakeDisplayUpdate();
     EnterPlacement(minimised, { 1500, 100, 1900, 300 }, false, false);
     m_desktop.Pump();
     EXPECT_EQ(TextOf(RectOf(minimised)), "880 100 1280 300");
     EXPECT_EQ(TextOf(RectOf(away)), "880 560 1280 760");
     EXPECT_EQ(TextOf(RectOf(here)), "-50 100 350 300") << "the person's own place";
+}
+
+// Else clicks would miss the buttons until the user moves the window.
+TEST_F(PositionTest, WindowsStayWhereTheProgramHasJustMovedThem)
+{
+    const HWND window = MakeShown(u"w", WS_POPUP, nullptr, { 190, 80, 1090, 720 });
+    TakeDisplayUpdate();
+    MoveWindow(window, 0, 80, 640, 640, FALSE);
+    EnterPlacement(window, { 190, 80, 1090, 720 }, false, false);
+    m_desktop.Pump();
+    EXPECT_EQ(TextOf(RectOf(window)), "0 80 640 720");
 }
 
 TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwnerOrOfTheProgram)
