@@ -1,6 +1,6 @@
 #include "scriptapi/events/Event.h"
 
-#include "scriptapi/display/DisplayObject.h"
+#include "scriptapi/display/InteractiveObject.h"
 #include "vm/String.h"
 
 bool PlayerEventObject::gcTrace(Collector* collector, uint32_t cursor)
@@ -25,6 +25,11 @@ Atom PlayerEventObject::get_target()
 Atom PlayerEventObject::get_currentTarget()
 {
     return HandOut(currentTarget);
+}
+
+InteractiveObject* PlayerEventObject::known(InteractiveObject* object)
+{
+    return object && object->isAccessible() ? object : nullptr;
 }
 
 void PlayerEventObject::ctor(String* typeGiven, bool bubblesGiven, bool cancelableGiven)

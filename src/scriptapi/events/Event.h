@@ -2,6 +2,8 @@
 
 #include "scriptapi/PlayerObjects.h"
 
+class InteractiveObject;
+
 // An event on its way. Events of other classes carry their values in script, or derive.
 class PlayerEventObject : public PlayerScriptObject {
 public:
@@ -18,6 +20,7 @@ public:
     // caller has made.
     Atom get_target();
     Atom get_currentTarget();
+    InteractiveObject* known(InteractiveObject* object); // likewise
     uint32_t get_eventPhase() { return phase; }
     void stopPropagation() { isStopped = true; }
     void stopImmediatePropagation() { isStoppedAtOnce = true; }

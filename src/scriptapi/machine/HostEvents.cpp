@@ -59,26 +59,6 @@ bool IsMouseKept(CorePlayer& player, InteractiveObject* object)
     return display && SlvmOne::Of(player).services->IsMouseLocked(*display);
 }
 
-// The other object of an event, unless one of the two may not know of the other.
-struct RelatedObject {
-    RelatedObject(const InteractiveObject* receiver, SObject* node)
-        : object(ObjectOf(node))
-    {
-        if (object && !receiver->mayMeet(object)) {
-            object = nullptr;
-            isHidden = true;
-        }
-    }
-    void tell(PlayerEventObject* event, PlayerName property) const
-    {
-        if (isHidden)
-            event->toplevel()->setPublicProperty(event, event->host()->name(property), kTrueAtom);
-    }
-
-    InteractiveObject* object;
-    bool isHidden = false;
-};
-
 } // namespace
 
 // Makes an event and sends it from the object, when anybody listens.
@@ -108,15 +88,13 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, EventOp
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
         const FloatPoint local = IsMouseKept(*player, object) ? FloatPoint {} : ToLocal(object, stageX, stageY);
-        const RelatedObject other(object, related);
         const bool isDown
             = player->input.mouseButtonDown[0] || player->input.mouseButtonDown[1] || player->input.mouseButtonDown[2];
         auto* const event = static_cast<MouseEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
             typeName, options.bubbles, options.cancelable, double(local.x), double(local.y),
-            static_cast<VMObject*>(other.object), keys.control, keys.alt, keys.shift, isDown, delta));
+            static_cast<VMObject*>(ObjectOf(related)), keys.control, keys.alt, keys.shift, isDown, delta));
         event->set_movementX(player->input.mouseMovement.x / 20.0);
         event->set_movementY(player->input.mouseMovement.y / 20.0);
-        other.tell(event, "isRelatedObjectInaccessible");
         return event;
     });
 }
@@ -169,11 +147,9 @@ bool ScriptVmHost::dispatchFocusEvent(
         return false;
     String* const typeName = internStringLatin1(type);
     return Send(object, typeName, nullptr, [&] {
-        const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(
             Construct(object->toplevel()->playerClass<"FocusEvent">(), typeName, options.bubbles, options.cancelable,
-                static_cast<VMObject*>(other.object), ModifierKeys(*player).shift, uint32_t(keyCode)));
-        other.tell(event, "isRelatedObjectInaccessible");
+                static_cast<VMObject*>(ObjectOf(related)), ModifierKeys(*player).shift, uint32_t(keyCode)));
         return event;
     });
 }
@@ -188,12 +164,10 @@ bool ScriptVmHost::dispatchTouchEvent(
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
         const FloatPoint local = ToLocal(object, record.stageX, record.stageY);
-        const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"TouchEvent">(),
             typeName, options.bubbles, options.cancelable, record.touchPointId, record.isPrimary != 0, double(local.x),
             double(local.y), double(record.width), double(record.height), double(record.pressure),
-            static_cast<VMObject*>(other.object), keys.control, keys.alt, keys.shift));
-        other.tell(event, "isRelatedObjectInaccessible");
+            static_cast<VMObject*>(ObjectOf(related)), keys.control, keys.alt, keys.shift));
         return event;
     });
 }

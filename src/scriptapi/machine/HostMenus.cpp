@@ -65,10 +65,9 @@ bool ScriptVmHost::dispatchContextMenuEvent(VMObject* source, SObject* ownerNode
     InteractiveObject* const owner = ObjectOf(ownerNode);
     InteractiveObject* const target = ObjectOf(targetNode);
     const bool isItem = dispatcher->toplevel()->isInstance<"ContextMenuItem">(Atom::Of(source));
-    const bool isHidden = owner && target && !owner->mayMeet(target);
     return dispatcher->dispatch<"ContextMenuEvent">(
-        name(isItem ? PlayerName("menuItemSelect") : PlayerName("menuSelect")),
-        static_cast<VMObject*>(isHidden ? nullptr : target), static_cast<VMObject*>(owner), isHidden);
+        name(isItem ? PlayerName("menuItemSelect") : PlayerName("menuSelect")), static_cast<VMObject*>(target),
+        static_cast<VMObject*>(owner));
 }
 
 bool ScriptVmHost::builtInItemFlag(VMObject* menu, const char* name)
