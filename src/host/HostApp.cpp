@@ -402,7 +402,8 @@ bool FileUrlOf(const char* location, CharString& url)
 
 static bool FileUrlWithQuery(const char* location, CharString& url)
 {
-    if (strstr(location, "://")) // also where somebody has made a folder "http:"
+    // An address, also where somebody has made a folder "http:". Behind "?" one may be for the movie.
+    if (const char* const mark = strpbrk(location, ":/?"); mark && strncmp(mark, "://", 3) == 0)
         return false;
     if (FileUrlOf(location, url))
         return true;
