@@ -97,7 +97,9 @@ TEST(PolicyFile, OnlyWholePoliciesCount)
         PolicyFile file;
         EXPECT_FALSE(file.Parse(text, int(strlen(text)), PolicyFile::Source::http)) << text;
     }
-    const std::string saved = "\xef\xbb\xbf<?xml version='1.0'?>\r\n<!DOCTYPE x>\r\n<cross-domain-policy/>\r\n";
+    const std::string answer = std::string("<cross-domain-policy/>") + '\0' + ", welcome";
+    EXPECT_FALSE(PolicyFile().Parse(answer.data(), int(answer.size()), PolicyFile::Source::http));
+    const std::string saved = "\xef\xbb\xbf<?xml version='1.0'?>\r\n<!DOCTYPE x>\r\n<cross-domain-policy/>\r\n\x1a";
     EXPECT_TRUE(PolicyFile().Parse(saved.data(), int(saved.size()), PolicyFile::Source::http));
 }
 
