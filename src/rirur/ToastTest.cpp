@@ -68,7 +68,6 @@ protected:
     }
     std::string ClickAt(int x, int y)
     {
-        Sleep(DWORD(ToastView::lookMs / 2)); // one of many isn't meant
         g_traces.clear();
         m_desktop.Click(int(m_work.right) - ToastWidth() + x, int(m_work.bottom) - ToastHeight() + y);
         PumpUntil([] { return !g_traces.empty(); });
@@ -86,7 +85,6 @@ protected:
 
     std::string AnswerWith(std::initializer_list<int> keys)
     {
-        Sleep(DWORD(ToastView::lookMs / 2));
         g_traces.clear();
         for (const int key : keys)
             m_desktop.Key(key);

@@ -97,11 +97,14 @@ const char* ToastView::TargetOf(ToastPart part) const
     return found == std::end(kTargets) ? nullptr : found->name;
 }
 
-// One of many, as in a game, is meant for what lay there before.
+// Clicks that go on without a pause, as in a game, are meant for what the first one was.
 bool ToastView::IsMeant(uint32_t time)
 {
-    const uint32_t passed = time - std::exchange(m_lastPress, time);
-    return m_stillSince && int32_t(time - m_stillSince) >= lookMs && passed >= uint32_t(lookMs / 2);
+    const bool isMeant
+        = m_stillSince && int32_t(time - m_stillSince) >= lookMs && time - m_earlyPress >= uint32_t(lookMs / 2);
+    if (!isMeant)
+        m_earlyPress = time;
+    return isMeant;
 }
 
 // ---- The keyboard

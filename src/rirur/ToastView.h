@@ -48,6 +48,6 @@ private:
     HWND m_window;
     ToastLook m_look;
     const char* m_pressed = nullptr;
-    uint32_t m_lastPress = 0;
+    uint32_t m_earlyPress = 0; // the last that wasn't meant
     uint32_t m_stillSince = 0; // as GetTickCount(); 0: it hasn't been painted since it moved
 };
