@@ -332,8 +332,9 @@ INT_PTR RunDialog(HWND dialog)
             PostQuitMessage(int(message.wParam)); // for the loop outside
             EndDialog(dialog, IDCANCEL);
         } else if (!IsMeant(dialog, message)) {
-            const bool isText = message.wParam >= '0' && message.wParam <= 'Z';
-            if (message.message == WM_KEYDOWN && isText)
+            // Ctrl or Insert alone is for a screen reader. Tab leads through a form, and Return ends that.
+            const WPARAM key = message.wParam;
+            if (message.message == WM_KEYDOWN && key != VK_INSERT && (key < VK_SHIFT || key > VK_CAPITAL))
                 EnterSeen(dialog);
         } else if (!HandleDialogKey(dialog, message)) {
             TranslateMessage(&message);
