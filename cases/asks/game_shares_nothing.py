@@ -29,3 +29,4 @@ def case(desktop):
         expect("status Camera.Unmuted" not in player.lines(), f"{keys} share it")
         desktop.hand("key", "Escape")
         player.until(lambda: len(player.windows()) == 1, "the question stays")
+        time.sleep(0.5)  # until the page has the keyboard again
