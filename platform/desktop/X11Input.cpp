@@ -106,6 +106,8 @@ void X11Input::LendKeys(std::u32string_view text)
     changes.num_key_syms = layout->max_key_code - layout->min_key_code + 1;
     XkbChangeMap(m_connection.x, layout, &changes);
     XkbFreeKeyboard(layout, XkbAllComponentsMask, True);
+    if (!text.empty())
+        m_lastLent = Clock::now(); // whether or not they are typed: the user may have turned to another window
 }
 
 bool X11Input::HasKey(char32_t character) const

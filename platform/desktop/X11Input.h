@@ -45,5 +45,5 @@ private:
         KeySym symbol; // that it types for now, or NoSymbol
     };
     std::vector<Spare> m_spare;
-    Clock::time_point m_lastLent; // when such a key was last pressed
+    Clock::time_point m_lastLent; // when such a key was last lent or pressed
 };
