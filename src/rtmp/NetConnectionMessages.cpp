@@ -76,10 +76,11 @@ void NetConnectionCore::ServiceStreams()
 void NetConnectionCore::HandleWaiting(double endMs)
 {
     while (m_io) {
+        const uint32_t attempt = m_attempt;
         const bool hasEnded = m_io->HasEnded(); // asked first: then nothing more comes behind the last message
         m_current = m_io->inbox.Take();
         HandlePeerEvents(); // those that came before the message, at least
-        if (!m_io)
+        if (attempt != m_attempt) // a script has gone to another server
             return;
         if (!m_current) {
             if (hasEnded)

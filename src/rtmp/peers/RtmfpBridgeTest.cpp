@@ -2,6 +2,7 @@
 
 #include "rtmp/peers/RtmfpBridge.h"
 #include "platform/net/TestInterfaces.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/DatagramSockets.h"
 #include "rtmfp/group/GroupBeacon.h"
 #include "rtmfp/group/GroupSpecifier.h"
@@ -67,17 +68,17 @@ struct RtmfpPeersTest : RtmfpBridgeTest {
                    "c.connect('"
             + Address() + "', 'Ann'); d.connect('" + Address() + "', 'Ben');");
         EXPECT_TRUE(TracesUntil("c\nd\n"));
-        asked = IOOf("c");
-        asking = IOOf("d");
+        asked = CoreOf("c")->IO();
+        asking = CoreOf("d")->IO();
         publishing = asked->Bridge()->BeginPublishing();
         for (const auto& io : { asked, asking })
             io->Bridge()->SetMeetsPeers(true);
         ReadPeerId(asked->Bridge()->GetNames().nearId, peerId);
     }
-    std::shared_ptr<NetConnectionIO> IOOf(const char* name) const
+    NetConnectionCore* CoreOf(const char* name) const
     {
         ScriptObject* const movie = player.player->RootMovie()->GetScriptObject();
-        return NetConnectionCore::Of(movie->FindMemberByName(name)->GetObject())->IO();
+        return NetConnectionCore::Of(movie->FindMemberByName(name)->GetObject());
     }
     // The second calls a function of the first, on a stream of its own.
     void Tell()
@@ -124,6 +125,47 @@ TEST_F(RtmfpPeersTest, WhoAsksForManyStreamsWaitsAsLongAsThePlayerDoes)
     const size_t events = asked->Bridge()->TakePeerEvents().size();
     EXPECT_GT(events, 100u);
     EXPECT_LT(events, 700u);
+}
+
+namespace {
+
+// Of another program: it goes to the next server as soon as that one is there.
+struct LeavingStream : ConnectionStream {
+    ScriptObject* GetScriptObject() const override { return nullptr; }
+    bool OnCommand(const char* name, const ScriptValue*, int, ScriptValue*) override
+    {
+        heard += name;
+        return true;
+    }
+    void OnStreamEvent(uint16_t) override { }
+    bool OnPeerEvent(const PeerEvent& event) override
+    {
+        streamId = event.streamId;
+        heard += "leaves ";
+        return connection->Connect(next, nullptr, 0);
+    }
+    void OnConnectionEnded() override { }
+    void ServiceFrame() override { }
+
+    NetConnectionCore* connection = nullptr;
+    ScriptValue next;
+    std::string heard;
+};
+
+} // namespace
+
+TEST_F(RtmfpPeersTest, WhatWasSaidAtOneServerIsNotHeardAtTheNext)
+{
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    auto* const stream = new (player.player->collector, kFlags) LeavingStream;
+    stream->connection = CoreOf("c");
+    stream->next = player.player->values.MakeString(Address().c_str());
+    stream->connection->AddStream(stream);
+    Tell();
+    for (int i = 0; i < 5000 && !asked->inbox.HasWaiting(); i++)
+        Sleep(1);
+    player.WaitFor([&] { return !stream->heard.empty(); });
+    EXPECT_EQ(stream->heard, "leaves ");
 }
 
 // The user may take it back that others learn this machine's address.
