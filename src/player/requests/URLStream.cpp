@@ -230,6 +230,8 @@ static CharString Referrer(const SecurityContext* content, const CrackedURL& tar
     if (!content || !CrackURL(content->GetUrl().Text(), movie) || movie.kind != CrackedURL::kHttp
         || (movie.scheme.Equals("https") && !target.scheme.Equals("https")))
         return text;
+    if (!SharesOrigin(content->domain->origin, movie)) // code that the page has taken in
+        movie = content->domain->origin;
     if (!SharesOrigin(movie, target)) {
         movie.GetHostRootUrl(text);
         return text;
