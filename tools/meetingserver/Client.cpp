@@ -103,7 +103,12 @@ bool Client::MayBeHeard() const
 bool Client::IsQuiet() const
 {
     constexpr int64_t kQuietMs = 5000; // people's programs say every second that they are here
-    return int64_t(GetClockMs()) - m_lastHeardMs > kQuietMs;
+    return SilentMs() > kQuietMs;
+}
+
+int64_t Client::SilentMs() const
+{
+    return int64_t(GetClockMs()) - m_lastHeardMs;
 }
 
 int64_t Client::StayMs() const

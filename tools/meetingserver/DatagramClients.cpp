@@ -186,6 +186,13 @@ void DatagramClients::Step()
         const SystemAddress to(datagram.to);
         sendto(socket, datagram.bytes.data(), datagram.bytes.size(), 0, to.Get(), socklen_t(to.length));
     }
+    for (const auto& session : m_endpoint->Sessions()) {
+        const auto client = m_clients.find(session->id);
+        if (client == m_clients.end() || !client->second->HasVanished())
+            continue;
+        session->Close();
+        OnSessionEnded(*session); // that would take long
+    }
 }
 
 int DatagramClients::WaitMs() const
