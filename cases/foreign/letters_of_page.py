@@ -18,9 +18,13 @@ def bars_with(guest, change):
     """The font Bars, with another shape for a letter; shows that letter."""
     font = swf.bars(guest)
     letter = change(guest)
+    write(guest, font, letter, 100 * (letter == "m"))
+
+
+def write(guest, font, letter, x=0):
     text = guest.define(37, swf.area(0, 0, 100, 100) + b"\x89\x11" + swf.u16(font) + swf.u16(1600) + swf.string("") + swf.string(letter))
     guest.raw(74, swf.u16(text) + b"\x48" + bytes(9))  # painted as the page's is
-    guest.place(text, text, 100 * (letter == "m"))
+    guest.place(text, text, x)
 
 
 def wide_i(guest):

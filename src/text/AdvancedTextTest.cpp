@@ -113,6 +113,23 @@ TEST(AdvancedText, SharesThePicturesOfItsGlyphs)
     EXPECT_EQ(text.Images().count, 0u);
 }
 
+TEST(AdvancedText, TheEndOfAFontIsNoHint)
+{
+    ShownText text(0);
+    const uint8_t bytes[8] = {};
+    const auto hashOf = [&](int length) {
+        CharacterDef font((*text.shown)->RootMovie(), 100, kKindFont, kTagDefineFont2);
+        font.tagData = font.font.data = bytes;
+        font.tagLength = font.font.length = length;
+        font.font.alignZones = bytes + length;
+        font.font.alignZonesLength = int(sizeof bytes) - length;
+        const uint32_t hash = FontContentHash(*text.shown->player, font);
+        font.FreeData();
+        return hash;
+    };
+    EXPECT_NE(hashOf(4), hashOf(6));
+}
+
 TEST(AdvancedText, FieldsHaveIt)
 {
     ShownField field({}, { 0, 3000, 0, 1200 });

@@ -33,6 +33,7 @@ uint32_t FontContentHash(CorePlayer& player, CharacterDef& font)
     Sha256Context hash;
     hash.Update(s_secret, sizeof s_secret);
     hash.Update(&font.tagCode, sizeof font.tagCode);
+    hash.Update(&font.tagLength, sizeof font.tagLength); // else its end could pass for the beginning of the hints
     if (font.tagData) {
         hash.Update(font.tagData, size_t(font.tagLength));
         hash.Update(font.font.alignZones, size_t(font.font.alignZonesLength));

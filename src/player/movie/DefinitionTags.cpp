@@ -218,7 +218,7 @@ void ScriptPlayer::Amend(SParser& reader, int code)
             KeepTagData(reader, character->button.colorTransforms, character->button.colorTransformsLength);
         break;
     case kTagDefineFontAlignZones:
-        if (kind == kKindFont)
+        if (kind == kKindFont && !character->font.textData) // what was painted with it is shown by other movies, too
             KeepTagData(reader, character->font.alignZones, character->font.alignZonesLength);
         break;
     case kTagCSMTextSettings:
