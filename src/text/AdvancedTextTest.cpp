@@ -3,7 +3,10 @@
 #include "text/FieldFixture.h"
 #include "text/GlyphOutlines.h"
 #include "text/GlyphRenderContext.h"
+#include "text/TextEngineHost.h"
 #include "text/TextServices.h"
+#include "textengine/font/Font.h"
+#include "textengine/font/FontSet.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
@@ -128,6 +131,28 @@ TEST(AdvancedText, TheEndOfAFontIsNoHint)
         return hash;
     };
     EXPECT_NE(hashOf(4), hashOf(6));
+}
+
+// Memory may get short at any time: then tables of the system's fonts go, and come again.
+TEST(AdvancedText, AFontStaysWhileItsLetterIsDrawn)
+{
+    ShownText text(0);
+    CorePlayer& player = *text.shown->player;
+    static TextEngineHost* host;
+    host = &TextEngineHost::Of(*player.globals, nullptr);
+    tle_status failure = 0;
+    tle_font* const font = tle_find_font(&failure, host->Fonts(), { u"Noto Sans CJK SC", 16, false, false });
+    ASSERT_TRUE(font) << "fonts-noto-cjk is missing";
+    tle_allocator& allocator = *host->Allocator();
+    static void* (*allocate)(tle_allocator*, size_t);
+    allocate = std::exchange(allocator.allocate, [](tle_allocator* self, size_t size) {
+        host->OnMemoryStatus(kMemoryAboveSoftLimit);
+        return allocate(self, size);
+    });
+    BuiltOutline letter;
+    EXPECT_TRUE(BuildGlyphOutline(player, TextRendererSettings::Of(player), TextEngineHost::CharacterOf(*font),
+        int(tle_font_glyph(&failure, font, u'\u6f22')), 20, letter));
+    allocator.allocate = allocate;
 }
 
 TEST(AdvancedText, FieldsHaveIt)

@@ -9,6 +9,7 @@
 #include "player/CorePlayer.h"
 #include "runtime/PlayerTrace.h"
 #include "text/FontTables.h"
+#include "text/TextEngineHost.h"
 #include "text/TextRendererSettings.h"
 #include "textengine/aa/AaHints.h"
 #include "textengine/cff/Renderer.h"
@@ -272,8 +273,10 @@ static GlyphZones ZonesOf(CorePlayer& player, const TextRendererSettings& settin
 bool BuildGlyphOutline(
     CorePlayer& player, const TextRendererSettings& settings, CharacterDef& font, int code, float em, BuiltOutline& out)
 {
-    if (font.tagCode == kTagDefineFont4)
+    if (font.tagCode == kTagDefineFont4) {
+        const LockGuard guard(TextEngineHost::Of(*player.globals, nullptr).Gate());
         return BuildFromEngine(font, code, em, out);
+    }
     const int glyph = FindGlyphOfCode(font, code);
     if (glyph < 0 || !BuildFromShapes(player, font, glyph, code, out))
         return false;
