@@ -187,9 +187,11 @@ bool PeerRoad::IsSubscriberOf(const NetStream* publisher) const
         && m_peer->source == (publisher ? publisher->Playback().publisher : nullptr);
 }
 
-// False: the content doesn't want it.
+// False: the content doesn't want it, or it has left with its question on the way.
 bool PeerRoad::Attach(PeerRoad& subscriber)
 {
+    if (subscriber.m_peer->hasLeft)
+        return false;
     const std::string name = m_peer->name;
     const EnterSecurityContext scope(m_object);
     const bool isAllowed = m_stream.AsksPeerConnect(subscriber.m_stream);
