@@ -81,9 +81,9 @@ class OldFileList final : public CollectedObject, public FileChooser {
 public:
     OldFileList(CorePlayer& player, ScriptObject* object, ScriptThread* movie)
         : m_player(player)
-        , m_object(object)
         , m_movie(movie)
     {
+        m_object = object;
     }
     void OnChosen(const std::vector<CharString>& paths) override
     {
@@ -120,7 +120,7 @@ private:
     }
 
     CorePlayer& m_player;
-    ScriptObject* const m_object;
+    CountedPointer<ScriptObject> m_object;
     ScriptThread* const m_movie;
 };
 
