@@ -79,9 +79,11 @@ TEST_F(Office, SeesTheDocumentAlone)
             "for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
             "  [ -r \"$file\" ] && echo \"$file\"\n"
             "done >>\"$7/out.pdf\"\n"
+            "python3 -c 'import ctypes; print(ctypes.CDLL(None).syscall(250, 0, -4, 1))' >>\"$7/out.pdf\"\n"
             "(cat \"$(dirname \"$8\")\"/*; grep -c : /proc/net/dev) >>\"$7/out.pdf\"\n");
     ASSERT_EQ(Convert("a b.docx"), OfficeAnswer::done);
-    EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\ndocument1\n") << "the network is the program's own";
+    EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\n-1\ndocument1\n")
+        << "the user's keys are closed, and the network is the program's own";
     EXPECT_TRUE(fs::is_empty(Here(".fonts"))) << "it leaves nothing for other programs";
 }
 
