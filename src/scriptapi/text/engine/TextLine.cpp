@@ -123,22 +123,21 @@ int32_t TextLineObject::findAtom(int32_t search, double x, double y)
 
 bool TextLineObject::hasListeners(const String* type) const
 {
-    // A mirror may be a line too, and this very one, or the first of thousands that mirror each other.
-    static bool isAsking = false;
     if (SlotObject::hasListeners(type))
         return true;
     ObjectVectorObject* const mirrors = slots.mirrors;
-    if (!mirrors || isAsking)
+    if (!mirrors)
         return false;
     // These tell where the mouse is.
     if (type == host()->name("mouseMove") || type == host()->name("rollOut"))
         return true;
-    isAsking = true;
-    bool isHeard = false;
-    for (uint32_t i = 0; i < mirrors->getLength() && !isHeard; i++)
-        isHeard = static_cast<EventDispatcherObject*>(mirrors->readValue(i).object())->hasListeners(type);
-    isAsking = false;
-    return isHeard;
+    // A mirror may be a line too, and this very one, or the first of thousands that mirror each other.
+    for (uint32_t i = 0; i < mirrors->getLength(); i++) {
+        if (static_cast<EventDispatcherObject*>(mirrors->readValue(i).object())
+                ->EventDispatcherObject::hasListeners(type))
+            return true;
+    }
+    return false;
 }
 
 void TextLineObject::dispatchToListeners(PlayerEventObject* event)
