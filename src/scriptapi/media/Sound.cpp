@@ -174,7 +174,7 @@ void SoundObject::dispatchProgress()
 // The right to read the sound depends on where it really came from.
 void SoundObject::onFinalUrl(const char* url)
 {
-    SecurityContext* const loader = getCreatorSecurityContext();
+    SecurityContext* const loader = m_load->params.context;
     CrackedURL first, last;
     CrackURL(Utf8StringCopy(m_url).c_str(), first);
     if (!last.SetUrlRelativeTo(url, &first))

@@ -89,6 +89,8 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
         checkCommand(command);
     requirePeer();
     changeOwner(); // the connection ends with the movie that opens it
+    // Its code asks the server, though another site may have made the object.
+    oldPeer()->SetSecurityContext(toplevel()->getCurrentSecurityContext());
     auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
     const Atom first = command ? Atom::Of(command) : kNullAtom;
     list->unshift(&first, 1);

@@ -78,7 +78,7 @@ VMObject* TextFieldObject::getImageReference(String* id)
     for (SObject* child = node() ? static_cast<SObject*>(node()->firstChild) : nullptr; child;
          child = child->nextSibling) {
         if (host()->nameOf(child) == wanted)
-            return child->GetScriptObject();
+            return accessibleObjectOf(child);
     }
     return nullptr;
 }
