@@ -110,7 +110,7 @@ struct DisplayOrder {
     enum Button : unsigned { NoButton, Left, Middle, Right, WheelUp, WheelDown }; // as the display numbers them
 
     Kind kind;
-    HWND window = nullptr;
+    HWND window = nullptr;     // PressButton, PressKey and Type: which alone may get it, as in SendInputTo()
     unsigned long foreign = 0; // of another program, instead of window
 
     bool isOn = false;       // Flash and KeepAwake: begin, not end

@@ -82,7 +82,9 @@ private:
     void TakeWindow(const ShownWindow& shown);
     bool CanTake(const DisplayOrder& order); // false: it has to wait
     void TakeOrder(const DisplayOrder& order);
-    bool HasKeyboard(Window foreign); // 0: whoever has it is meant
+    bool IsFor(const DisplayOrder& order, Window receiver, bool isOurs);
+    bool HasKeyboard(const DisplayOrder& order);
+    bool HasMouse(const DisplayOrder& order);
     void Activate(X11Window& window, bool isClick);
     void Restack(const DisplayOrder& order, X11Window& window);
     void CommandOther(const DisplayOrder& order);

@@ -183,6 +183,18 @@ Window X11Others::FrameOf(Window id)
     return id;
 }
 
+bool X11Others::IsPartOf(Window id, Window whole)
+{
+    const Window frame = FrameOf(id);
+    XWindowAttributes facts {};
+    if (frame == FrameOf(whole))
+        return true;
+    if (!XGetWindowAttributes(m_connection.x, frame, &facts) || !facts.override_redirect)
+        return false;
+    const DWORD process = ProcessOf(frame);
+    return process && process == ProcessOf(whole);
+}
+
 X11Others::Watched& X11Others::Watch(Window id, bool isPopup)
 {
     const auto [place, isNew] = m_watched.try_emplace(id);

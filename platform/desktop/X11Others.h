@@ -16,6 +16,7 @@ public:
     void TakeEvent(const XEvent& event);
     void TellChanges(); // once the events that wait are taken
     Window FrameOf(Window id);
+    bool IsPartOf(Window id, Window whole); // also a menu of its program
 
 private:
     struct Watched {

@@ -63,8 +63,9 @@ public:
     // Whether a participant who sees the share may click there, or type into what is in front. Menus of
     // shared windows count, and the whole screen where that is shared. Of this program's own windows only the
     // player's does, when it is shared itself: in the others one allows things, or ends the share.
-    bool MayClickAt(POINT point);
-    bool MayType();
+    // Which window that is, for SendInputTo(); null: none.
+    HWND MayClickAt(POINT point);
+    HWND MayType();
     // Whether the participant's pointer may go there: the user may be about to click in a question of
     // this program.
     bool MayPointAt(POINT point);
