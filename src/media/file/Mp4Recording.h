@@ -12,7 +12,7 @@ class Mp4RecordingWriter;
 class StreamPublisher;
 
 // Into an MP4 file. It begins as soon as scripts have said how long it may become, since
-// that much room is kept for its tables. Its pauses are those of MeetingRecording.
+// that much room is kept for its tables. A pause of MeetingRecording is one of each.
 class Mp4Recording final : public Recording {
 public:
     // The user has chosen the path. The file is replaced.
@@ -40,5 +40,6 @@ private:
     std::unique_ptr<Mp4RecordingWriter> m_writer; // null until it begins
     const int m_usualCodec;                       // of the stream's cameras
     int64_t m_length = 0;
+    bool m_isPaused = false; // by its own stream
     bool m_isRetired = false;
 };
