@@ -134,6 +134,7 @@ bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)
         if (choice.isShared)
             options.changeParticipantView = choice.changeParticipantView;
         m_windows.Select(choice.isShared ? choice.selection : ShareSelection());
+        m_staysPaused = false;
     }
     const ShareSelection selection = m_windows.Selection();
     status = selection.IsEmpty() ? kCancelled : kShared;
@@ -465,7 +466,7 @@ void ScreenShare::Begin(bool isPart)
         m_menus.Start(m_findPlayerWindow(), spanhook::kWindows);
     if (IsSpanhookAllowed() && selection.mode == kShareApplications)
         m_menus.Start(m_findPlayerWindow(), spanhook::kApplications);
-    SetState(ScreenShareFacts::kSharing);
+    SetState(m_staysPaused ? ScreenShareFacts::kPaused : ScreenShareFacts::kSharing);
 }
 
 void ScreenShare::End()
@@ -550,6 +551,7 @@ void ScreenShare::SetPaused(bool isPaused)
     const ScreenShareFacts::State wanted = isPaused ? ScreenShareFacts::kPaused : ScreenShareFacts::kSharing;
     if (m_state == ScreenShareFacts::kOff || m_state == wanted)
         return;
+    m_staysPaused = isPaused;
     const HWND player = m_findPlayerWindow();
     if (isPaused) {
         SetState(wanted);

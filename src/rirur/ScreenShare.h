@@ -113,6 +113,7 @@ private:
     StageCamera* m_stage = nullptr;          // too
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
     bool m_takesLastChoice = false;
+    bool m_staysPaused = false; // when what was chosen is wanted again
     bool m_wantsChoice = false;
     std::string m_site; // that the choice is for
     bool m_wantsHelp = false;

@@ -21,6 +21,7 @@ struct ShareSelection {
     HMONITOR monitor = nullptr;            // that is shown, or that the windows or the area lie on
     std::vector<HWND> windows;             // with kShareWindows
     std::vector<std::string> applications; // with kShareApplications: names of files in lower case
+    std::vector<HWND> excluded;            // that the user has taken out of it since
     RECT area {};                          // with kShareArea, from that monitor's corner
     SIZE monitorSize {};                   // with kShareArea: of that monitor, when the area was drawn
     bool isGuarded = false;                // with kShareArea, too: only programs that may be shared

@@ -46,7 +46,7 @@ public:
 
     void SetWindowShared(HWND window, bool isShared);
     void SetApplicationOfShared(HWND window, bool isShared);
-    void Exclude(HWND window); // until it is included again, or another share begins
+    void Exclude(HWND window); // until it is included again, or the user chooses anew
     void Include(HWND window);
     bool IsExcluded(HWND window) const;
 
@@ -86,7 +86,6 @@ private:
     mutable CriticalSectionLock m_lock;
     ShareSelection m_selection;
     std::atomic<int> m_edition = 0;
-    std::vector<HWND> m_excluded;
     HWND m_playerWindow = nullptr;
     std::map<HWND, Program> m_programs; // of the windows seen last
 };
