@@ -153,6 +153,8 @@ bool PeerDispatcherObject::callMethodByName(
         isCalled = true;
     });
     if (thrown) {
+        if (result) // who was asked whether somebody may do something hasn't said so
+            result->SetBoolean(false);
         dispatch<"AsyncErrorEvent">(
             host()->name("asyncError"), core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
     }

@@ -99,8 +99,8 @@ bool ScriptNetStream::AsksPeerConnect(NetStream& subscriber)
     m_target->host()->RunScript(
         [&] { object = ToOldValue(toplevel, Atom::Of(static_cast<VMObject*>(asking->m_target))); },
         m_target->getCreatorSecurityContext(), toplevel);
-    return !m_target->invokeClientMethod("onPeerConnect", &object, 1, &answer) || !answer.IsBoolean()
-        || answer.GetBoolean();
+    m_target->invokeClientMethod("onPeerConnect", &object, 1, &answer);
+    return !answer.IsBoolean() || answer.GetBoolean();
 }
 
 ArrayObject* ScriptNetStream::SubscribersOf(
