@@ -100,12 +100,16 @@ static constexpr struct {
     int mode;
 } kKinds[] = { { "windows", kShareWindows }, { "applications", kShareApplications }, { "fullScreen", kShareDesktop } };
 
+void ScreenShare::ForgetChoice()
+{
+    m_windows.Select({});
+    m_picker.Close();
+}
+
 void ScreenShare::ShowShareDialog(const char* kind, const char* site)
 {
-    if (std::exchange(m_site, site) != site) { // what one site was shown is no choice for another, nor is an answer
-        m_windows.Select({});
-        m_picker.Close();
-    }
+    if (std::exchange(m_site, site) != site) // what one site was shown is no choice for another, nor is an answer
+        ForgetChoice();
     m_rules.SetUserBlacklist(ReadUserBlacklist(false));
     ShareSelection last = m_windows.Selection();
     m_takesLastChoice = std::exchange(options.suppressDialog, false) && !last.IsEmpty();

@@ -45,6 +45,7 @@ public:
     void ShowShareDialog(const char* kind, const char* site) override;
     bool PollShareDialogResult(int& status, CharString& kind) override;
     void CloseShareDialog() override { m_picker.Close(); }
+    void ForgetChoice() override;
     void SetApplicationList(ApplicationList list, std::vector<std::string> names) override;
     std::vector<std::string> GetApplicationList(ApplicationList list) override;
 

@@ -215,6 +215,8 @@ bool CameraRegistry::DispatchStatus(ScriptObject* device, const char* code, cons
 
 void CameraRegistry::NotifyAccess(bool flag)
 {
+    if (!flag)
+        m_cameras.screenShare->ForgetChoice();
     for (size_t i = 0; i < m_instances.size(); i++) {
         const CameraInstance& camera = *m_instances[i];
         if (camera.Device()->Source()->virtualMode == CameraManager::kScreen)

@@ -110,6 +110,7 @@ public:
     // False while it is open. Status 2 cancelled, 3 shared.
     virtual bool PollShareDialogResult(int& status, CharString& kind) { return false; }
     virtual void CloseShareDialog() { }
+    virtual void ForgetChoice() { } // the user is asked before anything is shared again
 
     // Programs that may be shared, or may not: their files' names in lower case.
     enum ApplicationList { kWhitelist, kBlacklist };
