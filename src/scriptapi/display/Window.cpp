@@ -7,6 +7,7 @@
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/geom/Rectangle.h"
+#include "scriptapi/net/NetFunctions.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
 
@@ -96,7 +97,7 @@ void WindowObject::set_taskbarOverlayText(String* text)
 void WindowObject::set_URLToOpenOnClose(String* url)
 {
     HostWindowInterface* const window = hostWindow();
-    if (window && url)
+    if (window && MayOpenLater(toplevel(), url))
         window->SetURLToOpenOnClose(Utf8StringCopy(url).c_str());
 }
 

@@ -78,3 +78,12 @@ void NetFunctions::sendToURL(VMObject* global, URLRequestObject* request)
     if (toplevel->host()->player->requests.Add(made.get()))
         made.release();
 }
+
+bool MayOpenLater(MovieToplevel* toplevel, const String* url)
+{
+    constexpr int kNoUserEvent = 0;
+    return url
+        && ValidateRequestURL(toplevel->host()->player, toplevel->getCurrentSecurityContext(),
+               Utf8StringCopy(url).c_str(), RequestKind::navigation, false, kNoUserEvent)
+        == kAccessAllowed;
+}
