@@ -221,5 +221,6 @@ private:
     int m_protocol = NetConnectionIO::kNoProtocol;
     bool m_isTunnelled = false; // whatever the protocol
     bool m_isConnected = false;
-    bool m_meetsPeers = false; // the person has allowed it
+    bool m_meetsPeers = false;                  // the person has allowed it
+    PeerAccess m_ownAccess = PeerAccess::waits; // in the last tick
 };
