@@ -189,13 +189,15 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     }
     CharString text;
     m_player->values.ToStringInto(given, text);
-    if (StrCmpNoCase(text.Text(), "rtmfp:") == 0)
-        return ConnectToGroups();
+    const bool isForGroups = StrCmpNoCase(text.Text(), "rtmfp:") == 0;
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     CrackedURL base, url;
-    if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base) || !NormalizeURL(text.Text(), base, url)
+    if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base)
+        || !NormalizeURL(isForGroups ? "rtmfp://everybody" : text.Text(), base, url)
         || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::data, false) != kAccessAllowed)
         return false;
+    if (isForGroups)
+        return ConnectToGroups();
     if (url.scheme.Equals("http") || url.scheme.Equals("https")) {
         m_uri = url.text.Text();
         m_object->SetStringMemberByName("uri", m_uri.c_str());
