@@ -14,7 +14,11 @@ def case(desktop):
             speaker = new NetStream(kept[1], "directConnections");
             speaker.publish("talk");
             setInterval(function():void { speaker.send("word"); }, 50);
-        }, close: function():void { speaker.peerStreams[0].close(); }, leave: function():void { speaker.attach(kept[3]); } });""")
+        }, close: function():void {
+            const listener:NetStream = speaker.peerStreams[0];
+            listener.close();
+            trace("turned out", listener.farID);
+        }, leave: function():void { speaker.attach(kept[3]); } });""")
     player.until(lambda: len(player.said("id")) == 2, "the rooms don't open")
     player.do("speak")
     line = Liar(server).call(player.said("id")[0].split()[2])
@@ -27,3 +31,4 @@ def case(desktop):
         before = len(line.heard)
         rest(1)
         expect(len(line.heard) == before, f"after {way!r} the other one goes on to hear")
+    expect(player.said("turned out"), "the page can't say whom it has turned out")
