@@ -33,10 +33,9 @@ public:
 
 class Converter {
 public:
-    Converter(MovieToplevel* toplevel, bool deep)
+    explicit Converter(MovieToplevel* toplevel)
         : m_toplevel(toplevel)
         , m_player(toplevel->host()->player)
-        , m_deep(deep)
         , m_converted(new (toplevel->core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
                   Converted(toplevel->core()->collector))
     {
@@ -62,7 +61,6 @@ private:
 
     MovieToplevel* const m_toplevel;
     CorePlayer* const m_player;
-    const bool m_deep;
     Converted* const m_converted;
 };
 
@@ -100,23 +98,10 @@ ScriptValue Converter::ObjectToOld(VMObject* object)
     }
     if (const auto* const holder = dynamic_cast<OldPeerHolder*>(object))
         return ScriptValue::FromObject(holder->oldPeer());
-    if (!m_deep) {
-        ScriptObject* const carrier = ScriptObject::Create(m_player);
-        carrier->SetKind(ScriptObject::kSlvm2Value);
-        carrier->SetNativeObject(new (core()->collector, kGCRecord | kGCFinalize) CarriedValue(Atom::Of(object)));
-        return ScriptValue::FromObject(carrier);
-    }
-    uintptr_t known = 0;
-    if (m_converted->table.Lookup(uintptr_t(object), &known))
-        return ScriptValue::FromObject(reinterpret_cast<ScriptObject*>(known));
-    ScriptObject* const copy = ScriptObject::Create(m_player);
-    m_converted->table.Insert(uintptr_t(object), uintptr_t(copy));
-    for (int i = object->nextIndex(0); i != 0; i = object->nextIndex(i)) {
-        String* const name = core()->toStringValue(object->nameAtIndex(i));
-        const ScriptValue value = ToOld(object->valueAtIndex(i));
-        copy->SetMemberByName(Utf8StringCopy(name).c_str(), value);
-    }
-    return ScriptValue::FromObject(copy);
+    ScriptObject* const carrier = ScriptObject::Create(m_player);
+    carrier->SetKind(ScriptObject::kSlvm2Value);
+    carrier->SetNativeObject(new (core()->collector, kGCRecord | kGCFinalize) CarriedValue(Atom::Of(object)));
+    return ScriptValue::FromObject(carrier);
 }
 
 // --- And back
@@ -166,12 +151,12 @@ Atom Converter::ObjectFromOld(ScriptObject* object)
 
 } // namespace
 
-ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value, bool deep)
+ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value)
 {
-    return Converter(toplevel, deep).ToOld(value);
+    return Converter(toplevel).ToOld(value);
 }
 
 Atom FromOldValue(MovieToplevel* toplevel, const ScriptValue& value)
 {
-    return Converter(toplevel, false).FromOld(value);
+    return Converter(toplevel).FromOld(value);
 }

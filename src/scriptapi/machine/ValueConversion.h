@@ -9,8 +9,8 @@ class MovieToplevel;
 // raise its errors.
 
 // A sprite becomes its clip. Other objects stay what they are, inside of an object that the
-// older machine only passes on; with deep, their properties are copied instead.
-ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value, bool deep = false);
+// older machine only passes on.
+ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value);
 // Arrays, dates and objects are copied, each once, so what refers to itself still does.
 // Functions stay behind.
 Atom FromOldValue(MovieToplevel* toplevel, const ScriptValue& value);

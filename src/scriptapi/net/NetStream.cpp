@@ -156,10 +156,17 @@ void NetStreamObject::playOptions(Atom options)
         return;
     if (connection->IsLocal() && !stops)
         checkFile(name.string());
-    const ScriptValue copy = ToOldValue(toplevel(), options, true);
+    ScriptObject* const copy = ScriptObject::Create(player());
+    VMObject* const given = options.object();
+    for (int i = given->nextIndex(0); i != 0; i = given->nextIndex(i)) {
+        String* const key = core()->toStringValue(given->nameAtIndex(i));
+        const ScriptValue value = ToOldValue(toplevel(), given->valueAtIndex(i));
+        copy->SetMemberByName(Utf8StringCopy(key).c_str(), value);
+    }
     const EnterSecurityContext scope(oldPeer());
+    const ScriptValue argument = ScriptValue::FromObject(copy);
     if (NetStream* const target = stream())
-        target->Call("play2", nullptr, &copy, 1);
+        target->Call("play2", nullptr, &argument, 1);
 }
 
 // --- Bytes

@@ -49,7 +49,7 @@ void PeerDispatcherObject::createPeer(
     auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
     ScriptObject* const list = core.classes.NewArray();
     for (int i = 0; i < count; i++)
-        list->PushElement(ToOldValue(toplevel(), values->getPropertyByIndex(uint32_t(i)), m_copiesObjects));
+        list->PushElement(ToOldValue(toplevel(), values->getPropertyByIndex(uint32_t(i))));
     const EnterSecurityContext scope(&core, toplevel()->getCurrentSecurityContext());
     ScriptObject* owner = core.classes.GetGlobalObject();
     ScriptValue member;
@@ -71,7 +71,7 @@ void PeerDispatcherObject::createPeer(
 void PeerDispatcherObject::setPeerProperty(const char* name, Atom value)
 {
     if (m_peer)
-        m_peer->SetMemberByName(name, ToOldValue(toplevel(), value, m_copiesObjects));
+        m_peer->SetMemberByName(name, ToOldValue(toplevel(), value));
 }
 
 Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int count)
@@ -81,7 +81,7 @@ Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int co
     CorePlayer& core = *player();
     ScriptObject* const list = core.classes.NewArray();
     for (int i = 0; i < count; i++)
-        list->PushElement(ToOldValue(toplevel(), arguments[i], m_copiesObjects));
+        list->PushElement(ToOldValue(toplevel(), arguments[i]));
     ScriptValue result;
     {
         const EnterSecurityContext scope(m_peer);
@@ -149,7 +149,7 @@ bool PeerDispatcherObject::callMethodByName(
         const Atom value = function->call(count, argv);
         core()->collector->ScratchPop(argv);
         if (result)
-            *result = ToOldValue(toplevel(), value, m_copiesObjects);
+            *result = ToOldValue(toplevel(), value);
         isCalled = true;
     });
     if (thrown) {

@@ -41,7 +41,6 @@ protected:
     bool callMethodByName(
         VMObject* target, const char* name, const ScriptValue* arguments, int count, ScriptValue* result);
 
-    bool m_copiesObjects = false; // for the peer, in place of passing them on
 
 private:
     bool sendNetStatus(Atom info);
