@@ -11,7 +11,7 @@ void SParser::Attach(SParserBuffer* buffer, int position, int end)
         buffer->AddRef();
     ReleaseBuffer();
     m_buffer = buffer;
-    Attach(buffer ? buffer->Data() : nullptr, position, end == -1 && buffer ? buffer->Size() : end);
+    Attach(buffer ? buffer->Data() : nullptr, position, end == -1 && buffer ? buffer->Readable() : end);
     m_size = buffer ? buffer->Size() : 0;
 }
 

@@ -16,6 +16,7 @@ public:
     SParserBuffer(const uint8_t* data, int size)
         : m_data(const_cast<uint8_t*>(data))
         , m_size(size)
+        , m_committed(size)
     {
     }
     // An address range for size bytes that arrive later; memory is taken as they do, and
@@ -27,6 +28,7 @@ public:
 
     const uint8_t* Data() const { return m_data; }
     int Size() const { return m_size; }
+    int Readable() const { return m_committed < m_size ? m_committed : m_size; } // the rest has no memory yet
     bool Contains(const uint8_t* address) const { return address >= m_data && address < m_data + m_size; }
 
     // Where up to count bytes can be written; count becomes how many. 0 at the end of
@@ -45,7 +47,7 @@ private:
     int m_size;
     uint8_t m_ownsData = 0;
     int m_references = 1;
-    int m_committed = 0; // bytes that are backed by memory
+    int m_committed; // bytes that are backed by memory
     bool m_isInHeap = false;
     Collector* m_collector = nullptr; // charged with them
 };
@@ -68,7 +70,7 @@ public:
     SParser(const SParser&) = delete;
     SParser& operator=(const SParser&) = delete;
 
-    // Keeps the buffer alive; end -1 is the buffer's.
+    // Keeps the buffer alive; end -1 is that of what can be read of it.
     void Attach(SParserBuffer* buffer, int position, int end);
     // Bytes that outlive the reader.
     void Attach(const uint8_t* data, int position, int end);

@@ -19,10 +19,10 @@ SParserBuffer* SParserBuffer::Reserve(Collector* collector, uint32_t size)
     buffer->m_ownsData = 1;
     buffer->m_isInHeap = inHeap;
     buffer->m_collector = collector;
-    if (inHeap) {
-        buffer->m_committed = int(size);
+    if (inHeap)
         collector->SignalExternalAlloc(size);
-    }
+    else
+        buffer->m_committed = 0;
     return buffer;
 }
 
@@ -31,7 +31,6 @@ SParserBuffer* SParserBuffer::Adopt(uint8_t* data, int size)
     SParserBuffer* buffer = new SParserBuffer(data, size);
     buffer->m_ownsData = 1;
     buffer->m_isInHeap = true;
-    buffer->m_committed = size;
     buffer->m_collector = Collector::Current();
     if (buffer->m_collector)
         buffer->m_collector->SignalExternalAlloc(size_t(size));
