@@ -89,8 +89,9 @@ void RemoteControl::ReleaseAll()
 void RemoteControl::ReleaseButtons()
 {
     // Where the user has moved the mouse or the windows, nothing is dropped: Escape ends the dragging.
-    if (m_buttonsDown.any() && !IsMenuOpen() && !m_windows.MayClickAt(FindSharedMouse()) && m_windows.MayType()) {
-        SendKey(VK_ESCAPE, false);
+    const bool isDropped = m_buttonsDown.any() && !IsMenuOpen() && !m_windows.MayClickAt(FindSharedMouse());
+    if (const HWND front = isDropped ? m_windows.MayType() : nullptr) {
+        SendKey(VK_ESCAPE, false, front);
         SendKey(VK_ESCAPE, true);
     }
     for (const auto& each : kMouseEvents) {
@@ -228,8 +229,8 @@ void RemoteControl::InjectKeyEvent(int key, bool isUp)
 void RemoteControl::InjectImeText(const char* text)
 {
     const LockGuard guard(m_lock);
-    const HWND front = m_windows.MayType();
-    if (!m_isAllowed || m_isHalted || IsMenuOpen() || !front)
+    const HWND front = m_isAllowed && !m_isHalted && !IsMenuOpen() ? m_windows.MayType() : nullptr;
+    if (!front)
         return;
     const HWND focus = GetFocus();
     const HWND window = focus ? focus : front;
