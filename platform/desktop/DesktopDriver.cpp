@@ -249,8 +249,9 @@ HWND DesktopDriver::AddForeignWindow(const PretendedWindow& given)
     window->title = given.title;
     window->rect = window->normalRect = given.rect;
     window->client = { 0, given.captionHeight, window->Width(), window->Height() };
-    window->style = WS_VISIBLE | WS_OVERLAPPEDWINDOW;
+    window->style = WS_VISIBLE | given.style;
     window->extendedStyle = given.extendedStyle;
+    window->owner = given.owner;
     PlaceBelow(*desktop, *window, nullptr);
     desktop->windowCount++;
     FitStore(*window);

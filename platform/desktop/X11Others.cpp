@@ -186,10 +186,13 @@ Window X11Others::FrameOf(Window id)
 bool X11Others::IsPartOf(Window id, Window whole)
 {
     const Window frame = FrameOf(id);
-    XWindowAttributes facts {};
-    if (frame == FrameOf(whole))
+    const Window wholeFrame = FrameOf(whole);
+    if (frame == wholeFrame)
         return true;
-    if (!XGetWindowAttributes(m_connection.x, frame, &facts) || !facts.override_redirect)
+    XWindowAttributes facts {};
+    Window owner = 0;
+    if (!XGetWindowAttributes(m_connection.x, frame, &facts) || !facts.override_redirect
+        || (XGetTransientForHint(m_connection.x, frame, &owner) && FrameOf(owner) != wholeFrame))
         return false;
     const DWORD process = ProcessOf(frame);
     return process && process == ProcessOf(whole);

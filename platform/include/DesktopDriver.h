@@ -25,6 +25,8 @@ struct PretendedWindow {
     std::vector<uint32_t> pixels;         // 0xAARRGGBB, rows of the rectangle's width
     int captionHeight = 0;                // of the frame around it, which is part of the rectangle
     DWORD extendedStyle = WS_EX_WINDOWEDGE;
+    DWORD style = WS_OVERLAPPEDWINDOW;
+    HWND owner = nullptr;
 };
 
 // 0xAARRGGBB, the top row first.

@@ -266,6 +266,18 @@ TEST_F(Sharing, AnAreaHidesWhatTheDesktopHides)
     EXPECT_FALSE(m_windows.MayClickAt({ 150, 50 }));
 }
 
+// Nobody who works in one window chooses from the menus of another.
+TEST_F(Sharing, AMenuIsSharedWithItsWindow)
+{
+    const HWND red = Add({ 0, 0, 200, 200 }, kRed), green = Add({ 200, 0, 400, 200 }, kGreen);
+    Share(kShareWindows, { red });
+    for (const HWND owner : { red, HWND(nullptr), green }) { // some menus don't tell theirs
+        const HWND menu = m_desktop.AddForeignWindow(
+            { .rect = { 300, 100, 500, 300 }, .extendedStyle = 0, .style = WS_POPUP, .owner = owner });
+        EXPECT_EQ(m_windows.MayClickAt({ 350, 150 }), owner == green ? nullptr : menu);
+    }
+}
+
 TEST_F(Sharing, ADesktopShowsAllButTheMeeting)
 {
     Add({ 0, 0, 1280, 800 }, kRed);

@@ -235,12 +235,15 @@ std::vector<HWND> SharedWindows::ListChosen()
     return windows;
 }
 
-// A program may show several windows, of which only some are shared.
+// A program may show several windows, of which only some are shared. Most menus tell whose they are.
 bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry)
 {
-    return entry.isPopup && entry.processId != 0 && std::any_of(seen.begin(), seen.end(), [&](const Entry& other) {
-        return other.isShared && other.processId == entry.processId;
+    const bool isOfOther = IsAnyOwner(entry.window, [&](HWND owner) {
+        return std::ranges::any_of(seen, [=](const Entry& each) { return each.window == owner && !each.isPopup; });
     });
+    return entry.isPopup && entry.processId != 0 && !isOfOther
+        && std::any_of(seen.begin(), seen.end(),
+            [&](const Entry& other) { return other.isShared && other.processId == entry.processId; });
 }
 
 bool SharedWindows::TakesHands(const std::vector<Entry>& seen, const Entry& entry) const
