@@ -41,7 +41,6 @@ protected:
     bool callMethodByName(
         VMObject* target, const char* name, const ScriptValue* arguments, int count, ScriptValue* result);
 
-
 private:
     bool sendNetStatus(Atom info);
 
