@@ -180,11 +180,10 @@ bool WinPlayer::PrepareOpenDialog(const FileDialogRequest& request)
 
 bool WinPlayer::PrepareSaveDialog(const FileDialogRequest& request)
 {
-    delete std::exchange(m_fileSink, nullptr);
     return TakeFileDialog(FileDialog::ForSaving(request, StageWindow()));
 }
 
-// Behind Run, only a true answer says that there is still a player.
+// Behind Run, there may be no player any more.
 bool WinPlayer::RunOpenDialog()
 {
     return m_fileDialog && m_fileDialog->Run();
@@ -192,15 +191,7 @@ bool WinPlayer::RunOpenDialog()
 
 bool WinPlayer::RunSaveDialog()
 {
-    if (!m_fileDialog || !m_fileDialog->Run())
-        return false;
-    m_fileDialog->Collect(
-        [](void* player, const char* path) {
-            delete std::exchange(
-                static_cast<WinPlayer*>(player)->m_fileSink, new DownloadFileSink(ZyrelFileString(path)));
-        },
-        this);
-    return true;
+    return m_fileDialog && m_fileDialog->Run();
 }
 
 void WinPlayer::CollectOpenedFiles(void (*add)(void* list, const char* path), void* list)
@@ -211,7 +202,13 @@ void WinPlayer::CollectOpenedFiles(void (*add)(void* list, const char* path), vo
 
 DownloadFileSink* WinPlayer::TakeFileSink()
 {
-    return std::exchange(m_fileSink, nullptr);
+    DownloadFileSink* sink = nullptr;
+    CollectOpenedFiles(
+        [](void* out, const char* path) {
+            *static_cast<DownloadFileSink**>(out) = new DownloadFileSink(ZyrelFileString(path));
+        },
+        &sink);
+    return sink;
 }
 
 void WinPlayer::CloseFileDialog()
@@ -220,5 +217,4 @@ void WinPlayer::CloseFileDialog()
         m_fileDialog->Abandon();
         std::exchange(m_fileDialog, nullptr)->Release();
     }
-    delete std::exchange(m_fileSink, nullptr);
 }

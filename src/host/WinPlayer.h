@@ -182,6 +182,5 @@ private:
     bool m_isMouseFinger = false;       // what the mouse does is done by the first finger
     bool m_isCursorDue = false;         // scripts have changed it
     FileDialog* m_fileDialog = nullptr; // the last one
-    DownloadFileSink* m_fileSink = nullptr;
-    bool m_requiresDisplay = false; // it is one of the reasons to keep the screen on
+    bool m_requiresDisplay = false;     // it is one of the reasons to keep the screen on
 };
