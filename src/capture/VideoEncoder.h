@@ -72,7 +72,6 @@ public:
 
     virtual bool IsKeyFrameDue() { return true; } // a new frame would be taken now
     virtual void RequestKeyFrame() { m_keyFrameRequested = true; }
-    virtual void SetParameter(void* /*source*/) { }
     virtual bool IsBusy() { return false; } // a finished message waits
 
 protected:

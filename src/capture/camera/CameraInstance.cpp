@@ -63,8 +63,6 @@ void CameraInstance::SetDevice(CameraDevice* device)
         const std::unique_ptr<CameraDraft> old = std::exchange(m_draft, std::make_unique<CameraDraft>(*device));
         old->ApplyTo(m_draft->device);
     }
-    for (CameraSender& sender : m_senders)
-        sender.SetDevice(device);
 }
 
 // ---- Its users
@@ -185,6 +183,7 @@ void CameraInstance::StopCapture()
     if (!m_isCapturing)
         return;
     m_isCapturing = false;
+    std::ranges::for_each(m_senders, &CameraSender::EndEncoding); // the camera may go on for another site
     m_device->AddCaptureUser(-1);
     m_activityLevel = -1;
     m_activeSince = 0;

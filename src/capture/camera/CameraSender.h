@@ -30,8 +30,8 @@ public:
     bool IsFor(const StreamPublisher* publisher) const;
     bool HasEnded() const; // the stream has gone, or wants no more
     bool NeedsDevice() const;
-    bool WantsPictures() const; // it publishes, and a receiver watches
-    void SetDevice(CameraDevice* device);
+    bool WantsPictures() const;                // it publishes, and a receiver watches
+    void EndEncoding();                        // what the encoder still has never leaves
     void SendData(const std::string& message); // in AMF 0
 
     // With isNewFrame it takes the frame. measure stays without a message or a new frame.

@@ -18,7 +18,6 @@ public:
 
     int GetCodecId() override { return kAvcVideo; }
     TCMessage* CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource) override;
-    void SetParameter(void* device) override;
     bool IsBusy() override;
 
 protected:
@@ -37,17 +36,17 @@ private:
 
     TCMessage* Collect(const Parameters& asked, CameraSettings& settings);
     void Run();
-    bool EncodeNewest(CameraDevice& device, uint32_t lineRate);
+    bool EncodeNewest(uint32_t lineRate);
     bool Prepare(int width, int height, const Parameters& wanted);
     void Packetize(const uint8_t* bytes, size_t length, uint32_t timestamp);
     void Queue(TCMessage* message);
     void DropQueue();
 
+    CameraDevice& m_device;
     const bool m_isForFile;
 
     // Under the lock
     CriticalSectionLock m_lock;
-    CameraDevice* m_device;
     Parameters m_wanted {};
     bool m_hasRoom = true;       // for another picture
     uint32_t m_lineRate = 0;     // 0: as the settings say
