@@ -11,8 +11,7 @@ class MovieToplevel;
 // A sprite becomes its clip. Other objects stay what they are, inside of an object that the
 // older machine only passes on.
 ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value);
-// Arrays, dates and objects are copied, each once, so what refers to itself still does.
-// Functions stay behind.
+// Arrays, dates and objects are copied. Functions stay behind.
 Atom FromOldValue(MovieToplevel* toplevel, const ScriptValue& value);
 
 // Native objects that work through an object of the older machine are passed on as that.
