@@ -85,6 +85,7 @@ void XMLSocketConnection::OnAnswer(URLAccessCheck& check)
 void XMLSocketConnection::OnPermission(const URLAccessCheck& check)
 {
     const double left = m_endTime - m_player->frames.Now();
+    m_host = check.targetUrl.host; // as policies name it
     const bool hasAddress = check.address.kind != PlatformSocketAddress::kNone;
     const bool isOnItsWay = check.isAllowed && left > 0
         && (hasAddress ? m_socket->Connect(check.address, uint32_t(left))

@@ -89,6 +89,7 @@ private:
     {
         constexpr uint32_t kTimeMs = INT32_MAX; // the script's time ends before
         const bool hasAddress = check.address.kind != PlatformSocketAddress::kNone;
+        host = check.targetUrl.host; // as policies and certificates name it
         if (!check.isAllowed)
             Close();
         else if (!(hasAddress ? socket->Connect(check.address, kTimeMs, host.Text())
