@@ -5,7 +5,6 @@
 #include "winbase.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 namespace {
@@ -14,7 +13,7 @@ struct ClipboardState {
     std::mutex lock;
     DWORD openedBy = 0; // thread
     OfferedClipboard own;
-    std::map<UINT, HGLOBAL> handed; // what GetClipboardData() gave out, until the clipboard is opened again
+    std::vector<HGLOBAL> handed; // what GetClipboardData() gave out, until the clipboard is opened again
 };
 
 ClipboardState& State()
@@ -164,7 +163,7 @@ BOOL WINAPI OpenClipboard(HWND)
     if (state.openedBy && state.openedBy != GetCurrentThreadId())
         return FALSE;
     state.openedBy = GetCurrentThreadId();
-    for (const auto& [format, block] : state.handed)
+    for (const HGLOBAL block : state.handed)
         GlobalFree(block);
     state.handed.clear();
     return TRUE;
@@ -209,10 +208,9 @@ HANDLE WINAPI GetClipboardData(UINT format)
 {
     if (!IsOpenHere())
         return nullptr;
-    HGLOBAL& block = State().handed[format];
-    if (!block)
-        block = FetchFromClipboard(format);
-    return block;
+    const HGLOBAL block = FetchFromClipboard(format); // whoever makes the data may open the clipboard, too
+    std::lock_guard hold(State().lock);
+    return State().handed.emplace_back(block);
 }
 
 BOOL WINAPI IsClipboardFormatAvailable(UINT format)

@@ -84,6 +84,7 @@ public:
     HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override
     {
         timesMade++;
+        whileMade();
         if (format->cfFormat != m_format)
             return DV_E_FORMATETC;
         *medium = { TYMED_HGLOBAL, BlockOf(m_bytes), nullptr };
@@ -104,6 +105,7 @@ public:
 
     ULONG references = 1;
     int timesMade = 0;
+    void (*whileMade)() = [] {};
 
 private:
     struct Formats final : IEnumFORMATETC {
@@ -264,6 +266,23 @@ TEST_F(ClipboardTest, DataObjectsDeliverWhenOthersAsk)
     ReleaseStgMedium(&medium);
     formats->Release();
     others->Release();
+    OleUninitialize();
+}
+
+TEST_F(ClipboardTest, WhoMakesTheDataMayPutOtherDataThere)
+{
+    ASSERT_EQ(OleInitialize(nullptr), S_OK);
+    LateData data(CF_TEXT, "asked for");
+    data.whileMade = [] {
+        OpenClipboard(nullptr);
+        EmptyClipboard();
+        SetClipboardData(CF_TEXT, BlockOf("other"));
+        CloseClipboard();
+    };
+    ASSERT_EQ(OleSetClipboard(&data), S_OK);
+    ASSERT_TRUE(OpenClipboard(nullptr));
+    EXPECT_TRUE(BytesOf(GetClipboardData(CF_TEXT)).starts_with("asked for"));
+    CloseClipboard();
     OleUninitialize();
 }
 
