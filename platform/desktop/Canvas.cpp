@@ -27,8 +27,9 @@ Canvas::Canvas(ContextObject& context)
     const bool isWhole = context.target == ContextObject::Target::Window;
     if (window->IsForeign()) {
         m_store = isWhole ? CaptionOf(*window) : nullptr;
-        if (m_store)
-            m_clip = ClipRegion({ 0, 0, window->Width(), window->client.top });
+        if (m_store) // which may still have the size that the window had before
+            m_clip = ClipRegion({ 0, 0, std::min(window->Width(), m_store->Width()),
+                std::min(int(window->client.top), m_store->Height()) });
         return;
     }
     m_store = TopLevelOf(*window).store;
@@ -50,7 +51,7 @@ Canvas::~Canvas()
         return;
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Known(m_context.window);
-    if (window && IsGuest(*window))
+    if (window && CaptionOf(*window) == m_store)
         CaptionDrawn(*desktop, *window, m_drawn);
     else if (window && !window->IsForeign())
         AddDamage(TopLevelOf(*window), Moved(m_drawn, m_origin.x, m_origin.y));

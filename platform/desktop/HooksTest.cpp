@@ -1,6 +1,7 @@
 // Hooks, and windows of another program that this one plays the part of.
 
 #include "DesktopDriver.h"
+#include "platform/desktop/Desktop.h"
 #include "winbase.h"
 #include "winhooks.h"
 
@@ -86,6 +87,16 @@ TEST_F(Hooks, PlayWindowsOfAnotherProgram)
     EXPECT_EQ(m_desktop.Screen().At(230, 125), kBlue);
     m_desktop.Click(250, 125);
     EXPECT_TRUE(PumpUntil([] { return g_press == MAKELPARAM(250, 125); }));
+
+    // A caption that has just grown has no room yet for what it will hold.
+    {
+        DesktopAccess desktop;
+        desktop->Known(other)->client.top = 5000;
+    }
+    const HDC dc = GetWindowDC(other);
+    const RECT lastRow = { 0, 4999, 300, 5000 };
+    FillRect(dc, &lastRow, static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)));
+    ReleaseDC(other, dc);
 
     // With the last hook all of it ends.
     EXPECT_TRUE(UnhookWindowsHookEx(hooks[0]));
