@@ -138,6 +138,7 @@ private:
 
 std::u16string s_composed, s_typed, s_reading;
 std::vector<DWORD> s_clauses;
+HWND s_typedIn; // which window alone counts; null: all
 
 LRESULT CALLBACK NoteText(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
@@ -155,7 +156,7 @@ LRESULT CALLBACK NoteText(HWND window, UINT message, WPARAM wParam, LPARAM lPara
         s_reading.resize(size_t(ImmGetCompositionStringW(context, GCS_RESULTREADSTR, nullptr, 0)) / 2);
         ImmGetCompositionStringW(context, GCS_RESULTREADSTR, s_reading.data(), DWORD(s_reading.size() * 2));
     }
-    if (message == WM_CHAR)
+    if (message == WM_CHAR && (!s_typedIn || window == s_typedIn))
         s_typed += WCHAR(wParam);
     if (message == WM_LBUTTONDOWN)
         s_typed += u'|';
@@ -275,6 +276,38 @@ TEST(InputMethod, ComposesInTheProgramsWindow)
         DestroyWindow(dialog);
         StopDisplay();
     }
+    unsetenv("DISPLAY");
+}
+
+// The user doesn't wait for a method that hangs, and writes elsewhere.
+TEST(InputMethod, TypesNothingIntoTheNextWindow)
+{
+    VirtualScreen server("640x480");
+    {
+        TestMethod method;
+        ReopenDisplayForTest();
+        const HWND first = MakeComposingWindow(), next = MakeComposingWindow();
+        SetWindowTextW(next, u"Next");
+        ShowWindow(next, SW_SHOW);
+        ShowWindow(first, SW_SHOW);
+        ASSERT_TRUE(PumpUntil([&] { return method.isOpen.load() && GetFocus() == first; }));
+        PressKeys("1");
+        EXPECT_TRUE(PumpUntil([] { return s_typed.ends_with(u'1'); }));
+        s_typed.clear();
+        s_typedIn = first;
+        {
+            std::lock_guard stop(method.pause);
+            PressKeys("5 6 search --name Next windowfocus --sync");
+            EXPECT_TRUE(PumpUntil([&] { return GetFocus() == next; }));
+            PumpUntil([] { return s_typed.size() == 2; });
+        }
+        PumpUntil([start = GetTickCount()] { return GetTickCount() - start > 500; });
+        EXPECT_EQ(s_typed, u"56");
+        DestroyWindow(first);
+        DestroyWindow(next);
+        StopDisplay();
+    }
+    s_typedIn = nullptr;
     unsetenv("DISPLAY");
 }
 

@@ -84,6 +84,7 @@ void X11InputMethod::Open()
     if (!IsNamed())
         return; // the keyboard composes by itself
     m_mail = std::make_shared<ComposerMail>(m_wakeDisplay);
+    m_mail->done = m_last;
     try {
         m_thread = std::thread(RunComposer, m_mail);
     } catch (const std::system_error&) {
@@ -161,7 +162,7 @@ std::vector<ComposerAnswer> X11InputMethod::TakeAnswers()
         m_asked.pop_front();
         m_silence = kShortSilence;
     }
-    if (!hasEnded && Clock::now() < PatienceEnds())
+    if (!hasEnded && !std::exchange(m_isLeft, false) && Clock::now() < PatienceEnds())
         return answers;
 
     // What was composed stays as it was seen.
@@ -176,7 +177,7 @@ std::vector<ComposerAnswer> X11InputMethod::TakeAnswers()
         m_mail.reset();
         m_returns = Clock::now() + kAbsence;
     } else {
-        Order({ .kind = ComposerOrder::Clear, .window = m_focused });
+        Order({ .kind = ComposerOrder::Clear, .window = m_lastKey.window });
     }
     return answers;
 }
@@ -187,6 +188,10 @@ void X11InputMethod::SetFocus(const X11Window* window)
     if (focused == m_focused)
         return;
     Finish();
+    if (m_mail && !m_isSilent) {
+        std::lock_guard hold(m_mail->lock);
+        m_isLeft = m_mail->done != m_last; // what it says later would go to the next window
+    }
     m_focused = focused;
     if (!m_mail && focused)
         Open(); // before the first key, which waits for it else; and it may have come meanwhile

@@ -57,6 +57,7 @@ private:
     ComposerOrder m_spot { .kind = ComposerOrder::Spot };
     std::deque<AskedKey> m_asked;
     unsigned m_last = 0;            // key that it was asked about
+    bool m_isLeft = false;          // the user has turned to another window before it was through
     bool m_isSilent = false;        // up to that key nothing is expected any more
     Clock::time_point m_beginsAnew; // when it is silent even then
     std::chrono::seconds m_silence = kShortSilence;
