@@ -283,6 +283,12 @@ TEST_F(ClipboardTest, WhoMakesTheDataMayPutOtherDataThere)
     ASSERT_TRUE(OpenClipboard(nullptr));
     EXPECT_TRUE(BytesOf(GetClipboardData(CF_TEXT)).starts_with("asked for"));
     CloseClipboard();
+
+    // Also when it is delivered for the time after the program
+    data.whileMade = [] { OleSetClipboard(nullptr); };
+    ASSERT_EQ(OleSetClipboard(&data), S_OK);
+    OleFlushClipboard();
+    EXPECT_EQ(data.references, 1u);
     OleUninitialize();
 }
 

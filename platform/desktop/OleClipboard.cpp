@@ -319,7 +319,8 @@ HRESULT WINAPI OleFlushClipboard()
     if (State().thread != GetCurrentThreadId() || !State().object || !IsCurrent())
         return S_OK;
     const auto offer = std::make_shared<ClipboardOffer>();
-    for (const ClipboardForm& form : CurrentOffer()->forms) {
+    const OfferedClipboard promised = CurrentOffer();
+    for (const ClipboardForm& form : promised->forms) {
         std::string data;
         if (RenderOwnForm(form.name, data))
             offer->forms.push_back({ form.name, std::make_shared<const std::string>(std::move(data)) });
