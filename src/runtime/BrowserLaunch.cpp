@@ -46,7 +46,7 @@ bool FindOpenCommand(const char* className, PlatformFileSystem& files, RegistryR
     return false;
 }
 
-static void AppendAsArgument(CharString& out, const char* url)
+void AppendAsArgument(CharString& out, const char* url)
 {
     for (const char* c = url; *c; c++) {
         if (*c > ' ' && *c < 0x7F && *c != '"' && *c != '\\') {
