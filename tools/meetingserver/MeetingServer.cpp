@@ -226,6 +226,7 @@ static std::u16string LookOf(const std::string& name)
     if (U_FAILURE(error))
         return seen;
     look.resize(size_t(length));
+    std::erase_if(look, [](char16_t letter) { return letter == u':' || letter == u' '; }); // in a chat all one
     return look;
 }
 
