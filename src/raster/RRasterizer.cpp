@@ -1,5 +1,6 @@
 #include "raster/RRasterizer.h"
 
+#include "memory/Locks.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/BitmapSurface.h"
@@ -541,13 +542,26 @@ void RRasterizer::PaintBand(void* work)
 
 void RRasterizer::PaintBits()
 {
+    // Ends also when memory runs out.
+    struct Painting : AbortableLock {
+        explicit Painting(RRasterizer& rasterizer)
+            : rasterizer(rasterizer)
+        {
+            Lock();
+        }
+        ~Painting() override { Unlock(); }
+        void Enter() override { }
+        void Leave() override { rasterizer.ReleasePixels(); }
+        RRasterizer& rasterizer;
+    };
+
     if (!m_job.pixels || PaintBreak::IsDue() || !FindArea(m_job.area))
         return;
     const uint64_t startTime = m_player->GetTelemetryTime();
     m_target->PaintBegins();
+    const Painting painting(*this);
     if (FinishJob())
         PaintBands();
-    ReleasePixels();
     if (startTime)
         m_player->WriteSpan(".rend.paintbits", startTime);
 }
