@@ -95,12 +95,12 @@ public:
     // Takes over the code. The oldest routine goes when there is no room.
     const Routine* Insert(const Key& key, const Routine& routine)
     {
+        Key* const kept = new (FixedAlloc(sizeof(Key))) Key(key); // before anything changes: it may end the thread
         m_newest = (m_newest + 1) & (m_size - 1);
         m_filled = std::min(m_filled + 1, m_size);
         Entry& entry = m_entries[m_newest];
         Free(entry);
-        entry.key = new (FixedAlloc(sizeof(Key))) Key(key);
-        entry.routine = routine;
+        entry = { kept, routine };
         return &entry.routine;
     }
 
