@@ -97,9 +97,9 @@ bool FileReferenceService::Choose(
 {
     if (!MayOpenDialog(caller))
         return false;
-    const CharString host = caller ? HostNameOf(*caller->domain) : CharString();
-    request.host = host.IsEmpty() ? "local" : host.Text();
     constexpr size_t kTitleRoom = 30;
+    const CharString host = caller ? HostNameOf(*caller->domain) : CharString();
+    request.host = host.IsEmpty() ? CharString("local") : QuoteSite(host.Text(), kTitleRoom);
     if (!m_player.settings->ForWhom(caller).IsEmpty()) // the other one may have the file sent elsewhere
         request.host = QuoteSite(m_player.settings->AskerOf(caller).Text(), kTitleRoom);
     if (!(saves ? system->PrepareSaveDialog(request) : system->PrepareOpenDialog(request)))
