@@ -52,6 +52,7 @@ public:
     int Status() const { return m_status; }
     CharString HeaderText() const { return QueryText(kRawHeaders); }
     CharString Location() const { return QueryText(kLocation); }
+    CharString LedTo() const { return m_redirects ? m_url.text : CharString(); } // empty: not elsewhere
     int64_t ContentLength() const;          // -1: not known
     const CharString& ResponseText();       // at most 16 MB
     int Read(void* buffer, uint32_t count); // 0 at the end, -1 after a failure

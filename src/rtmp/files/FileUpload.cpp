@@ -173,6 +173,7 @@ bool FileUpload::Run()
     }
     httpStatus = std::max(m_connection.Status(), 0);
     answer = m_connection.ResponseText();
+    ledTo = m_connection.LedTo();
     m_connection.Close();
     return result == HttpConnection::kDone;
 }

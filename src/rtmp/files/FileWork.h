@@ -26,6 +26,7 @@ public:
     bool isRefused = false; // the server's site doesn't want it
     int httpStatus = 0;     // 0: no server has answered
     CharString answer;      // of the server to an upload
+    CharString ledTo;       // by the server, to where the answer comes from; empty: not elsewhere
     CharString failure;     // what scripts are told of it; empty: the address
     CharString newPath;     // of the file from then on; empty: it stays
     ByteBuffer bytes;       // that were read, or are to be written
