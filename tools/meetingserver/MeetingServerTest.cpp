@@ -603,12 +603,11 @@ TEST(RoomObjects, NobodyTellsFactsAboutAnother)
     say(2, use);
     EXPECT_EQ(say(2, change), 1) << "only the one who said it hears that it isn't so";
     EXPECT_EQ(say(2, del), 1);
-    EXPECT_EQ(say(2, { "\3\0\0\0\7\0\0039 x\5\1", 12 }), 2) << "of one who has yet to come";
-    EXPECT_EQ(say(9, use), 3) << "who comes, and everybody hears that it isn't so";
-    EXPECT_EQ(say(1, change), 3);
+    EXPECT_EQ(say(2, { "\3\0\0\0\7\0\0039 x\5\1", 12 }), 1) << "nor of one who has yet to come";
+    EXPECT_EQ(say(1, change), 2);
     answers = 0;
     objects.OnClientGone(1);
-    EXPECT_EQ(answers, 2) << "it goes with the client";
+    EXPECT_EQ(answers, 1) << "it goes with the client";
 }
 
 // Else nobody could come in any more.

@@ -9,11 +9,14 @@
 #include <utility>
 #include <vector>
 
+// "NUMBER NAME" belongs to the client of that number, also before it comes.
+bool IsOfAnother(int client, std::string_view name);
+
 // The shared objects of a room: what one client changes, all that use the object hear. Of two that change a property
 // at once, the first wins; the other one hears its value. What begins with a client's number and a space in the
-// object "facts" is about that client: while it uses the object the others only read it, and it goes when the client
-// goes. No client stores more than its share, since clients that come later have to hear it all first, and once the
-// room is full nothing more that would stay.
+// object "facts" is about that client: the others only read it, and it goes when the client goes. No client stores more
+// than its share, since clients that come later have to hear it all first, and once the room is full nothing more that
+// would stay.
 class RoomObjects {
 public:
     static constexpr size_t kMostOfOneClient = 1 << 20; // bytes
