@@ -1,11 +1,15 @@
 #include "codecs/h263/H263Codec.h"
 #include "codecs/h263/H263TestStream.h"
 #include "codecs/h263/MotionVectors.h"
+#include "memory/EntryMarks.h"
 #include "memory/PageHeap.h"
+#include "memory/PlayerEntryGuard.h"
+#include "tools/testkit/HeapTest.h"
 
 #include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
+#include <utility>
 
 namespace {
 
@@ -326,5 +330,22 @@ TEST_F(H263Decoding, Failures)
         VideoFrame* none = h263_decoder_create(size, 32766);
         EXPECT_EQ(h263_decoder_decode(none, nullptr, 0, nullptr), 49);
         h263_decoder_destroy(none);
+    }
+}
+
+// Memory runs out while the first decoder is made.
+TEST_F(H263Decoding, BeginsAgainOnceThereIsMemory)
+{
+    const LeaksOnPurpose leaks; // no destructor runs
+    for (uint32_t request = 1; request < 10; request++) {
+        PlayerEntryGuard::Run(nullptr, [&] {
+            memoryTest.failEvery = request;
+            Open(32, 32);
+        });
+        memoryTest.failEvery = 0;
+        EndMemoryAbort();
+        h263_decoder_destroy(std::exchange(frame, nullptr));
+        DecodeSteps();
+        h263_decoder_destroy(std::exchange(frame, nullptr));
     }
 }

@@ -89,8 +89,9 @@ template <class Table> class SharedTable {
 public:
     void Acquire()
     {
-        if (m_users++ == 0)
-            m_table = new Table;
+        if (!m_table)
+            m_table = new Table; // before it counts: there may be no memory
+        m_users++;
     }
     int Release()
     {
