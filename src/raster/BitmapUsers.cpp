@@ -27,12 +27,12 @@ void PlayerBitmapData::AddUser(BitmapUserHooks* user)
     m_references++;
     if (!user)
         return;
+    if (!m_userWatch) // before there is one: memory may run out
+        m_userWatch = new UserWatch(m_collector, *this);
     uint32_t times = 0;
     if (!m_users.get(user, &times))
         m_userCount++;
     m_users.put(user, times + 1);
-    if (!m_userWatch)
-        m_userWatch = new UserWatch(m_collector, *this);
 }
 
 void PlayerBitmapData::Release(BitmapUserHooks* user)

@@ -369,6 +369,32 @@ TEST(Changes, TakePicturesAwayAfterAPaintWithoutMemory)
     EXPECT_GT(cutOff, 10);
 }
 
+// Memory runs out while a node is about to show a picture. Then the node goes.
+TEST(Changes, OfPicturesReachNoNodeThatHasGone)
+{
+    SmallMovie movie;
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    for (uint32_t request = 1; request < 8; request++) {
+        PlayerBitmapData* pictures[8];
+        for (PlayerBitmapData*& picture : pictures) {
+            picture = PlayerBitmapData::Create(shown.player, 4, 4, true, 0);
+            PlayerEntryGuard::Run(shown.player, [&] {
+                SObject* const node = SObject::Create(shown.player);
+                memoryTest.failEvery = request;
+                picture->AddUser(node);
+            });
+            memoryTest.failEvery = 0;
+        }
+        shown.player->collector->CollectNow();
+        shown.player->collector->CollectNow();
+        for (PlayerBitmapData* picture : pictures) {
+            picture->InvalidateAll();
+            picture->Release(nullptr);
+        }
+    }
+}
+
 // Memory runs out while the place is painted that one of them has left.
 TEST(Changes, LeaveNothingBehindWithoutMemory)
 {
