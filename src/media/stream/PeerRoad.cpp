@@ -201,7 +201,7 @@ bool PeerRoad::Attach(PeerRoad& subscriber)
     const EnterSecurityContext scope(m_object);
     const bool isAllowed = m_stream.AsksPeerConnect(subscriber.m_stream);
     // The script may have ended either.
-    if (!m_peer || m_peer->name != name || !subscriber.m_peer)
+    if (!m_peer || m_peer->name != name || !subscriber.m_peer || subscriber.m_peer->hasLeft)
         return false;
     if (!isAllowed) {
         subscriber.Tell("error", "NetStream.Play.Failed", {});
