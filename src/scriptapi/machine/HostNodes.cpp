@@ -5,6 +5,7 @@
 #include "Player/slots/display.h"
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
+#include "memory/Instead.h"
 #include "memory/ScriptName.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -86,8 +87,6 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
         return nullptr;
     DisplayContext* const display = DisplayContext::Of(node);
     const CurrentStageScope stage(this, display ? display->stageObject : nullptr);
-    SObject* const before = nodeUnderConstruction;
-    nodeUnderConstruction = node;
     DisplayObject* object = nullptr;
     bool isWhole = false;
     const bool isMade = RunScript(
@@ -99,7 +98,11 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
                 cls = DefaultClass(toplevel, node->kind);
             if (!cls)
                 return;
-            VMObject* const made = cls->instanceVTable()->creationProc(cls);
+            VMObject* made;
+            {
+                const Instead<SObject*> taken(nodeUnderConstruction, node); // not by what its constructor makes
+                made = cls->instanceVTable()->creationProc(cls);
+            }
             isWhole = true;
             Atom receiver = Atom::Of(made);
             made->vtable()->init->call(0, &receiver);
@@ -110,7 +113,6 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
                 object->dispatchAdded();
         },
         movie->context, toplevel, movie);
-    nodeUnderConstruction = before;
     if (!isWhole)
         node->SetScriptObject(nullptr); // else scripts would get it there, half made
     return isMade ? object : nullptr;
@@ -123,15 +125,13 @@ VMObject* ScriptVmHost::createSlvm1MovieObject(SObject* node)
         = node->scriptThread ? dynamic_cast<LoaderObject*>(ScriptThread::Of(node)->rootMovie->owner) : nullptr;
     if (!loader)
         return nullptr;
-    SObject* const before = nodeUnderConstruction;
-    nodeUnderConstruction = node;
+    const Instead<SObject*> taken(nodeUnderConstruction, node);
     VMObject* object = nullptr;
     RunScript([&] {
         NativeMethodFrame frame;
         frame.Enter(this, loader->creatorContext());
         object = createSLVM1Movie(loader->toplevel()->playerClass<"SLVM1Movie">());
     });
-    nodeUnderConstruction = before;
     return object;
 }
 
