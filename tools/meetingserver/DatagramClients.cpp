@@ -63,7 +63,9 @@ void DatagramClient::Send(
     // When the line stood still, what was said meanwhile would hold up all that is said now.
     if (&flow == stream.sound.get() && !flow.IsWritable() && !IsDecoderHeader(type, payload.data(), payload.size()))
         return;
-    flow.Send(MakeFlowMessage(type, timestamp, payload));
+    const bool isTaken = flow.Send(MakeFlowMessage(type, timestamp, payload));
+    if (!isTaken && !streamId && m_session.IsOpen())
+        m_session.Close(); // only by coming again it hears what it has missed
     if (isEvent && stream.sound && stream.sound->IsOpen())
         Sync(stream);
 }
