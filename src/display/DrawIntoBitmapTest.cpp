@@ -313,4 +313,18 @@ TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
     opaque->Release(nullptr);
 }
 
+// Memory runs out while it gets one.
+TEST_F(DrawIntoBitmap, KeepsItsPixelsWithoutMemory)
+{
+    for (uint32_t request = 1; request < 6; request++) {
+        PlayerBitmapData* const opaque = PlayerBitmapData::Create(shown->player, 4, 4, false, 0x123456);
+        PlayerEntryGuard::Run(shown->player, [&] {
+            memoryTest.failEvery = request;
+            opaque->LeaveHeap();
+        });
+        memoryTest.failEvery = 0;
+        EXPECT_EQ(opaque->GetPixel(3, 3), 0xff123456u) << request;
+    }
+}
+
 } // namespace

@@ -264,8 +264,9 @@ void PlayerBitmapData::LeaveHeap()
     if (!surface)
         return;
     CopyPixelsCore(PixelTarget(m_surface), surface, whole, {}, nullptr, nullptr, true);
-    FreeSurface(m_surface);
-    AdoptSurface(surface, PurgeableItem::kCreatedBitmap);
+    BitmapSurface* old = m_surface;
+    AdoptSurface(surface, PurgeableItem::kCreatedBitmap); // or memory runs out
+    FreeSurface(old);
     NotifyUsers({}, true);
 }
 
