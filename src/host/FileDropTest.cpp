@@ -83,6 +83,20 @@ TEST_F(FileDrops, ObjectsHearNamesUntilTheFilesAreDropped)
     EXPECT_EQ(g_traces, "dragFileDrop box 30 2 a b.txt\nhello\n");
 }
 
+// A script can bring that about with a dialog.
+TEST_F(FileDrops, TheWindowMayCloseMeanwhile)
+{
+    DragTo(30, 20);
+    static HWND s_window;
+    s_window = m_app->MainWindow();
+    SetTraceSink([](const char*) {
+        DestroyWindow(std::exchange(s_window, nullptr));
+        return true;
+    });
+    m_desktop.DropFiles();
+    EXPECT_TRUE(PumpUntil([] { return !s_window; }));
+}
+
 class EmptyWindow : public HostTest { };
 
 TEST_F(EmptyWindow, PlaysWhatIsDroppedOnIt)

@@ -188,10 +188,6 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         if (wParam == DBT_DEVNODES_CHANGED)
             globals->devicesChanged = true;
         return TRUE;
-    case WM_DESTROY:
-        result = window.PassOn(message, wParam, lParam);
-        window.Detach();
-        return result;
     }
     return window.PassOn(message, wParam, lParam);
 }
