@@ -46,6 +46,18 @@ void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
         Queue(std::move(end));
 }
 
+bool StreamPublisher::SendData(int type, const void* bytes, uint32_t length)
+{
+    std::unique_ptr<TCMessage> message = data.MakeMessage(type, clock.Now(), bytes, length);
+    if (!message)
+        return false;
+    statistics.NoteReceived(kDataMessage, length);
+    if (!m_isDirect)
+        return data.Send(std::move(message));
+    audience.Send(*message);
+    return true;
+}
+
 static bool IsPicture(const TCMessage& message)
 {
     return IsVideo(message) && message.Length() > 1

@@ -38,6 +38,7 @@ public:
     bool HasReceivers();                                           // else a picture needn't be encoded
     // Sound without a body says that silence begins.
     void Send(std::unique_ptr<TCMessage> message);
+    bool SendData(int type, const void* bytes, uint32_t length);           // what is said besides
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
     PublishClock clock;
     // Another one each time it begins, and so does its clock, or goes on after a pause. What a device had
@@ -70,7 +71,6 @@ public:
     // ---- The main thread
 
     void SendDirectly() { m_isDirect = true; } // to the audience only
-    bool IsDirect() const { return m_isDirect; }
     void AddToAudience(std::shared_ptr<StreamPublisher> listener, const PeerAudience::Wishes& wishes);
     void SendStreamBegin(); // to a peer
 

@@ -416,16 +416,6 @@ bool NetStream::SendData(const ScriptValue* arguments, int count)
     if (isAmf3)
         out.WriteByte(0);
     const bool isWritten = m_connection->WriteValues(out, arguments, count);
-    StreamPublisher& publisher = *m_playback->publisher;
-    std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
-        ? publisher.data.MakeMessage(
-            isAmf3 ? kData3Message : kDataMessage, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
-        : nullptr;
-    if (message)
-        publisher.statistics.NoteReceived(kDataMessage, message->Length());
-    if (message && publisher.IsDirect())
-        publisher.audience.Send(*message);
-    else
-        return publisher.data.Send(std::move(message));
-    return true;
+    return isWritten && out.Size() <= TCMessage::kMaxLength
+        && m_playback->publisher->SendData(isAmf3 ? kData3Message : kDataMessage, out.Data(), uint32_t(out.Size()));
 }
