@@ -3,6 +3,7 @@
 #include "SurrogatePairs.h"
 
 #include <cstring>
+#include <utility>
 #include <zlib.h>
 
 namespace {
@@ -127,7 +128,7 @@ int Id3Reader::Open(const uint8_t* data, int length)
     m_tag = { data + kHeaderLength, data + m_tagSize };
     m_unsynchronised = flags & 0x80;
     if (m_unsynchronised && m_version < 4) { // there the sizes count without the zeros
-        FixedFree(m_copy);
+        FixedFree(std::exchange(m_copy, nullptr)); // there may be no memory for the next
         m_copy = static_cast<uint8_t*>(FixedAlloc(size_t(bodyLength) + 1));
         m_tag = { m_copy, m_copy + Resynchronise(m_tag.next, bodyLength, m_copy) };
     }

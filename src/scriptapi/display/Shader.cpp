@@ -176,7 +176,7 @@ ShaderDataObject::~ShaderDataObject()
 void ShaderDataObject::_setByteCode(ByteArrayObject* byteCode)
 {
     toplevel()->checkNullArgument(byteCode, "byteCode");
-    delete m_loading;
+    delete std::exchange(m_loading, nullptr); // there may be no memory for the next
     m_loading = new Code(this, byteCode);
     byteCode->set_endian(core()->internCString("bigEndian")); // that of programs, and it stays
     const bool isSound = m_loading->Parse();
