@@ -208,9 +208,12 @@ TEST_F(ScreenShares, WhatAnotherSiteIsShownIsKeptForNobody)
         return times.size() > 3;
     };
     ASSERT_TRUE(PumpUntil(hasPictures));
+    SharedWindows& windows = static_cast<ScreenShare&>(Share()).Windows();
+    const ShareSelection chosen = windows.Selection();
     camera.Device()->AddCaptureUser(1);
     Player().settings->SetScreenShareDecision(SettingsManager::kDenied, false);
     Pump(100);
+    windows.Select(chosen); // for the other site
     hasPictures();
     times.clear();
     const StreamTime begin(stream->clock.Now());
