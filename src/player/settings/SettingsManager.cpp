@@ -489,6 +489,10 @@ void SettingsManager::AskForAddress(
     page->allow = false;
     page->caption.Format(
         "%s:%s%s", address.scheme.Text(), address.host.IsEmpty() ? "" : "//", QuoteSite(address.host.Text()).Text());
+    if (address.namesPort) {
+        page->caption.AppendChar(':');
+        page->caption.AppendInt(address.port);
+    }
     AppendAsArgument(page->caption, address.path.Text());
     Enqueue(page, completion, asking);
 }

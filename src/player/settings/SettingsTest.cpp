@@ -451,7 +451,7 @@ TEST_F(Privacy, AnAddressAddsNoWordsToItsQuestion)
     const struct {
         const char *address, *shown;
     } cases[] = {
-        { "http://a.org/  It is safe.", "http://a.org/%20%20It%20is%20safe." },
+        { "http://a.org:8080/  It is safe.", "http://a.org:8080/%20%20It%20is%20safe." },
         { "mailto:a@a.org\u2028It is safe.", "mailto:a@a.org%E2%80%A8It%20is%20safe." },
         { "file:///a.html?read", "file:/a.html" },
     };
