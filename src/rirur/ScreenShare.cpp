@@ -553,6 +553,7 @@ void ScreenShare::HoldSize(bool isFilmed)
 void ScreenShare::SetPaused(bool isPaused)
 {
     const ScreenShareFacts::State wanted = isPaused ? ScreenShareFacts::kPaused : ScreenShareFacts::kSharing;
+    m_staysPaused &= isPaused; // also between two shares
     if (m_state == ScreenShareFacts::kOff || m_state == wanted)
         return;
     m_staysPaused = isPaused;
