@@ -82,7 +82,8 @@ void WinPlayer::Shutdown()
 {
     if (shuttingDown)
         return;
-    m_stageHost->SetFullScreen(false);
+    if (!Window() || !Window()->IsClosed()) // else scripts would still hear of it
+        m_stageHost->SetFullScreen(false);
     ClearDisplayRequired();
     CloseFileDialog();
     m_trailer.Hide();
