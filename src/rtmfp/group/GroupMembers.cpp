@@ -68,14 +68,14 @@ std::vector<std::string> GroupMembers::ToCall(size_t maxNeighbors)
     const size_t few = std::max<size_t>(OwnPlaces(maxNeighbors), 1);
     const bool isSmall = m_members.size() + maxNeighbors / 4 <= maxNeighbors;
     size_t own = 0, called = 0;
-    using Candidate = std::tuple<int, size_t, std::string>;   // each member has another order
+    using Candidate = std::tuple<int, size_t, std::string>;
     std::map<std::string, std::vector<Candidate>> candidates; // by the neighbour that told of them
     for (const auto& [peerId, member] : m_members) {
         own += member.isOwn;
         called += member.isCalled;
         if (member.isWorthACall && !member.isCalled)
             candidates[member.toldBy].emplace_back(
-                member.failedCalls, std::hash<std::string>()(m_ownPeerId + peerId), peerId);
+                member.failedCalls, std::hash<std::string>()(m_secret + peerId), peerId);
     }
     // First those that this member knows by itself, which no neighbour can have invented; then those that neighbours
     // told of, one of each neighbour's at a time.

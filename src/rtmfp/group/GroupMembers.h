@@ -9,9 +9,12 @@
 // The other members that one member of a group knows of, and which of them it calls to have enough neighbours.
 class GroupMembers {
 public:
-    GroupMembers(std::string ownPeerId, const GroupNeighbors& neighbors)
+    // Of those it calls, each member has another order. Only the secret tells which: else strangers would choose IDs
+    // that are called first, and surround it.
+    GroupMembers(std::string ownPeerId, const GroupNeighbors& neighbors, uint32_t secret)
         : m_ownPeerId(std::move(ownPeerId))
         , m_neighbors(neighbors)
+        , m_secret(std::to_string(secret))
     {
     }
 
@@ -44,6 +47,7 @@ private:
 
     const std::string m_ownPeerId;
     const GroupNeighbors& m_neighbors;
+    const std::string m_secret;
     std::map<std::string, Member> m_members;
     bool m_mayCall = false;
 };

@@ -21,10 +21,11 @@ enum MessageType : uint8_t {
     kDirect = 4,
 };
 
-RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
+RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId, uint32_t secret)
     : specifier(specifier)
     , ownPeerId(std::move(ownPeerId))
     , m_neighbors(specifier.id, this->ownPeerId)
+    , m_members(this->ownPeerId, m_neighbors, secret)
     , m_objects(
           [this](const std::string& peerId, std::string message) { Send(peerId, std::move(message), kObjectsOut); },
           [this](const GroupEvent& event) {

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <random>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -40,7 +41,7 @@ public:
 
     static constexpr char kFirstWord[] = "\1"; // a greeting that tells nothing
 
-    RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId);
+    RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId, uint32_t secret = std::random_device()());
 
     const GroupSpecifier specifier;
     const std::string ownPeerId; // peer IDs are 32 bytes here
@@ -143,7 +144,7 @@ private:
 
     CriticalSectionLock m_lock; // of the following
     GroupNeighbors m_neighbors;
-    GroupMembers m_members { ownPeerId, m_neighbors };
+    GroupMembers m_members;
     GroupListeners m_listeners;
     GroupObjects m_objects;
     GroupStreams m_streams;

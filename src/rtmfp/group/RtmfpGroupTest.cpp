@@ -144,6 +144,26 @@ TEST_F(RtmfpGroupTest, WhoNeverAnswersIsCalledThreeTimes)
     EXPECT_TRUE(group.MembersToCall(8).empty());
 }
 
+// Members choose their keys, and so their IDs.
+TEST_F(RtmfpGroupTest, NobodyFindsAnIdThatIsCalledFirst)
+{
+    RtmfpGroup group(GroupSpecifier(kSpecifier), std::string(kPeerIdSize, 'a'));
+    std::map<size_t, std::string> found;
+    for (int i = 0; i < 10000; i++) {
+        const std::string peerId = DigestOf(std::to_string(i));
+        found[std::hash<std::string>()(group.ownPeerId + peerId)] = peerId;
+        if (i < 100)
+            group.AddMember(peerId);
+    }
+    std::set<std::string> first;
+    for (auto each = found.begin(); first.size() < 3; ++each) {
+        first.insert(each->second);
+        group.AddMember(each->second);
+    }
+    const std::vector<std::string> called = group.MembersToCall(8);
+    EXPECT_NE(std::set(called.begin(), called.end()), first);
+}
+
 TEST_F(RtmfpGroupTest, WhoHasLeftIsCountedForAWhileOnly)
 {
     Join("G:0100020e4100", 3);
@@ -348,7 +368,7 @@ TEST_F(RtmfpGroupTest, LargeGroupsHoldTogether)
         std::mt19937 random(1);
         const auto come = [&](int number) {
             RtmfpGroup& one = members.emplace_back(
-                GroupSpecifier("G:010101020103010e02410e00"), std::string(kPeerIdSize, char(number)));
+                GroupSpecifier("G:010101020103010e02410e00"), std::string(kPeerIdSize, char(number)), number);
             one.AddListener();
             for (const RtmfpGroup& other : members) // as the server tells
                 one.AddMember(other.ownPeerId);
