@@ -77,7 +77,7 @@ void SObject::Enable3D()
     surface.record3D->matrix.SetFrom2D(matrix);
     surface.current.flags |= CacheParams::kFilters | CacheParams::k3D;
     surface.layoutChanged = true;
-    SetDirty(kChanged);
+    MarkChanged(*this, kChanged); // scripts hear once it has its place
 }
 
 void SObject::Disable3D()

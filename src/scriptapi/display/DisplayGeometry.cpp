@@ -45,7 +45,7 @@ static bool KnowsParts(Node3DRecord& record)
     return true;
 }
 
-static void Rebuild(SObject* node, Node3DRecord& record)
+static void PlaceByParts(Node3DRecord& record)
 {
     const Vector4 place = { record.matrix.m[12], record.matrix.m[13], record.matrix.m[14] };
     record.matrix = Matrix3DData();
@@ -54,6 +54,12 @@ static void Rebuild(SObject* node, Node3DRecord& record)
         float(record.rotation[2] * kRadians));
     record.matrix.PrependScale(float(record.scale[0]), float(record.scale[1]), float(record.scale[2]), false);
     record.hasRotationAndScale = true;
+}
+
+// A text field tells scripts, which may lay it flat: the record is gone then.
+static void Rebuild(SObject* node, Node3DRecord& record)
+{
+    PlaceByParts(record);
     node->InvalidatePerspectiveChain(nullptr);
     node->SetDirty(SObject::kChanged);
 }
@@ -135,7 +141,7 @@ void DisplayObject::resize3D(Property property, double value)
     if (!KnowsParts(record))
         return;
     record.scale[axis] = 1;
-    Rebuild(m_node, record);
+    PlaceByParts(record);
     const IntRect bounds = m_node->GetBounds();
     const int size = bounds.IsEmpty() ? 0 : axis == 0 ? bounds.Width() : bounds.Height();
     record.scale[axis] = size ? value * kTwips / size : 0;
