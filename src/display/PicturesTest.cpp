@@ -644,6 +644,24 @@ TEST_P(Pictures, MayBeRefused)
     EXPECT_EQ(shown.picture.At(20, 20), 0xffff0000u);
 }
 
+// What lies below may have a mask in there, which is needed until the end.
+TEST_P(Pictures, MayBeRefusedAroundAMask)
+{
+    SmallMovie movie;
+    const int square = movie.Square(400, 0xff0000);
+    TimelineMaker clip(10);
+    clip.Place(square, 1, 200, 0).Place(square, 2, 800, 0);
+    movie.Background(0xffffff).Place(square, 1, 200, 200).Place(movie.Sprite(clip.ShowFrame()), 2, 200, 200);
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    shown.Child(1)->SetMask(shown.Child(2)->firstChild);
+    shown.surfaces.refuses = true;
+    SetCached(shown.Child(2));
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(15, 20), 0xffffffffu);
+    EXPECT_EQ(shown.picture.At(25, 20), 0xffff0000u);
+}
+
 // Where the picture around it doesn't reach, nothing of it stays on the stage.
 TEST_P(Pictures, GoWithTheirParentIntoItsOwn)
 {

@@ -168,6 +168,7 @@ private:
             node.SetScaleOrRotation(value & 1 ? SObject::kRotation : SObject::kWidth, value);
             break;
         case 19:
+            m_shown.surfaces.refuses = value % 4 == 0; // there is no memory for pictures
             m_shown.Update();
             return;
         }

@@ -110,7 +110,6 @@ void FreeOutline(SObject& node)
 
 void FreeCopiedOutlines(SObject& node)
 {
-    node.mask.Clear();
     if (node.props->drawCommands)
         node.props->drawCommands->FreeNear();
 }

@@ -96,6 +96,7 @@ void SObject::Release()
     }
     character = nullptr;
     kind = kKindNone;
+    mask.Clear();
 
     if (!alone && !props->isShared) { // else its own destructor frees it
         props->FreeOwned();
