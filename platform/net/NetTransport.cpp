@@ -9,11 +9,13 @@
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
+#include <mutex>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <set>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -102,6 +104,30 @@ static std::string PlainHost(const std::string& host)
     return inBrackets ? host.substr(1, host.size() - 2) : host;
 }
 
+// Whether the address means this machine, or one that only those beside it reach.
+static bool IsInside(const std::string& address)
+{
+    const std::string text = address.substr(address.starts_with("::ffff:") ? 7 : 0);
+    in_addr number;
+    if (inet_pton(AF_INET, text.c_str(), &number) != 1)
+        return text == "::1" || text.starts_with("fc") || text.starts_with("fd") || text.starts_with("fe80:");
+    const uint32_t bits = ntohl(number.s_addr);
+    return bits >> 24 == 10 || bits >> 24 == 127 || bits >> 22 == (100 << 2 | 1) || bits >> 16 == (169 << 8 | 254)
+        || bits >> 20 == (172 << 4 | 1) || bits >> 16 == (192 << 8 | 168);
+}
+
+// Its owner can have a name lead there once his page is loaded, which then could read what others have there.
+static bool HasMovedInside(const std::string& host, const std::string& address)
+{
+    static std::mutex& lock = *new std::mutex; // threads may outlive the program's statics
+    static std::set<std::string>& outside = *new std::set<std::string>;
+    const std::lock_guard guard(lock);
+    if (IsInside(address))
+        return outside.contains(host);
+    outside.insert(host);
+    return false;
+}
+
 bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs)
 {
     addrinfo hints = {};
@@ -118,6 +144,7 @@ bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs
     const int on = 1, mostUnsent = 16 << 10;
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
+    m_needsTls = HasMovedInside(host, PeerAddress());
     WaitAnew();
     return true;
 }
@@ -279,7 +306,7 @@ bool NetTransport::FeedTls(bool waits)
 bool NetTransport::Write(const char* bytes, size_t length)
 {
     if (!m_tls)
-        return SendRaw(bytes, length);
+        return m_needsTls ? Fail(Error::notConnected) : SendRaw(bytes, length);
     while (length) {
         size_t written = 0;
         ERR_clear_error();

@@ -65,6 +65,7 @@ private:
     std::atomic<int> m_waitMs { 360000 };
     std::chrono::steady_clock::time_point m_waitsSince;
     Error m_error = Error::none;
+    bool m_needsTls = false;  // to show that the other end is still the host
     bool m_hasAsked = false;  // so the answer is still on its way
     bool m_wasCutOff = false; // while it sent: what the other end said before is still to be read
     std::unique_ptr<Tls> m_tls;
