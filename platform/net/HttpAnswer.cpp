@@ -71,6 +71,12 @@ bool HttpAnswer::ReadHeaders()
         m_head += line + "\r\n";
         if (lines > kMaxHeadLines || m_head.size() > kMaxHeadBytes || !ReadLine(line, kMaxHeadBytes))
             return false;
+        if (line.starts_with(' ') || line.starts_with('\t')) { // the one before goes on
+            m_head.resize(m_head.size() - 2);
+            if (!m_headers.empty())
+                m_headers.back().second += line;
+            continue;
+        }
         const size_t colon = line.find(':');
         if (colon == std::string::npos)
             continue;
