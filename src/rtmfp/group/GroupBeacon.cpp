@@ -1,5 +1,7 @@
 #include "rtmfp/group/GroupBeacon.h"
 
+#include "rtmfp/group/GroupSpecifier.h"
+
 static constexpr char kMark[] = "PG";
 static constexpr uint64_t kPeriodMs = 5000;
 
@@ -46,7 +48,7 @@ void GroupBeacon::Speak(const DatagramSockets& sockets, uint64_t nowMs)
     if (nowMs < m_nextMs)
         return;
     m_nextMs = nowMs + kPeriodMs;
-    sockets.Send({ m_place, kMark + m_groupId + m_ownPeerId });
+    sockets.Send({ m_place, kMark + ProofOfMember(m_groupId, m_ownPeerId) + m_ownPeerId });
 }
 
 bool GroupBeacon::Hear(std::string& peerId, RtmfpAddress& address) const
@@ -60,8 +62,9 @@ bool GroupBeacon::Hear(std::string& peerId, RtmfpAddress& address) const
     if (count <= 0)
         return false;
     const std::string_view word(buffer, size_t(count));
-    const std::string start = kMark + m_groupId;
-    peerId = word.starts_with(start) && word.size() == start.size() + kPeerIdSize ? word.substr(start.size()) : "";
+    peerId = word.size() > kPeerIdSize ? word.substr(word.size() - kPeerIdSize) : "";
+    if (word != kMark + ProofOfMember(m_groupId, peerId) + peerId)
+        peerId.clear();
     address = AddressOf(reinterpret_cast<const sockaddr*>(&from));
     return true;
 }

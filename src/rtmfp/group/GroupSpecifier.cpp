@@ -19,6 +19,11 @@ enum GroupOption : uint64_t {
     kPostingPassword = 23,
 };
 
+std::string ProofOfMember(const std::string& groupId, const std::string& peerId)
+{
+    return DigestOf(peerId + groupId);
+}
+
 // Empty for anything but pairs of hexadecimal digits behind the mark.
 static std::string ReadBytes(std::string_view text)
 {

@@ -7,6 +7,9 @@
 #include <string_view>
 #include <vector>
 
+// What only a member can say, and only of itself. Whoever knows the group's ID may enter, so that is told to nobody.
+std::string ProofOfMember(const std::string& groupId, const std::string& peerId);
+
 // What a text like "G:0100010e..." says of a group: its name, what its members may do in it,
 // and where the first ones are found.
 class GroupSpecifier {

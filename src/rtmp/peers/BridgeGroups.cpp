@@ -50,12 +50,17 @@ std::vector<std::shared_ptr<RtmfpGroup>> RtmfpBridge::Groups()
 // So many bytes from other members may wait for one neighbour; what exceeds that, a slow neighbour misses.
 static constexpr size_t kMostRelayedWaiting = 4 << 20;
 
+std::string RtmfpBridge::MetadataOf(const RtmfpGroup& group, const std::string& peerId)
+{
+    return kGroupMark + ProofOfMember(group.specifier.id, peerId);
+}
+
 RtmfpBridge::GroupFlow* RtmfpBridge::FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow)
 {
     const auto [first, last] = m_groupFlows.equal_range(session.id);
     for (auto each = first; each != last && flow.metadata.starts_with(kGroupMark); ++each) {
         const std::shared_ptr<RtmfpGroup> group = each->second.group.lock();
-        if (group && flow.metadata.compare(1, std::string::npos, group->specifier.id) == 0)
+        if (group && flow.metadata == MetadataOf(*group, session.far.peerId))
             return &each->second;
     }
     return nullptr;
@@ -69,7 +74,7 @@ RtmfpBridge::GroupFlow& RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& sess
         if (known->second.group.lock().get() == &group)
             return known->second;
     }
-    RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kPriorities[RtmfpGroup::kTalk] };
+    RtmfpSendFlow::Options options { MetadataOf(group, group.ownPeerId), answers, kPriorities[RtmfpGroup::kTalk] };
     const std::shared_ptr<RtmfpSendFlow> flow = session.OpenFlow(options);
     flow->Send(RtmfpGroup::kFirstWord); // without one the other end doesn't hear of the flow
     GroupFlow flows { group.weak_from_this(), session.far.peerId, { flow } };
@@ -79,7 +84,7 @@ RtmfpBridge::GroupFlow& RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& sess
 bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
 {
     for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
-        if (flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0 || group->specifier.isWithoutPeers)
+        if (flow.metadata != MetadataOf(*group, session.far.peerId) || group->specifier.isWithoutPeers)
             continue;
         GroupFlow* const known = FindGroupFlow(session, flow);
         const bool hasCalled = !session.isInitiator && !session.endsCall;
@@ -165,7 +170,7 @@ void RtmfpBridge::SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const Rtm
         const std::shared_ptr<RtmfpGroup> group = flows.group.lock();
         if (!session || !group)
             return;
-        RtmfpSendFlow::Options options { kGroupMark + group->specifier.id, 0, kPriorities[kind] };
+        RtmfpSendFlow::Options options { MetadataOf(*group, group->ownPeerId), 0, kPriorities[kind] };
         options.isUrgent = kind == RtmfpGroup::kVoices;
         flow = session->OpenFlow(std::move(options));
     }

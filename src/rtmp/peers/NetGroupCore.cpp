@@ -141,7 +141,7 @@ void NetGroupCore::AskForMembers(NetConnectionCore& connection, const std::share
     auto* const core = new (player.collector, kFlags) NetGroupCore(&connection, answered, {});
     core->m_asking = group;
     answered->SetNativeObject(core);
-    const ScriptValue id = player.values.MakeString(HexOf(group->specifier.id).c_str());
+    const ScriptValue id = player.values.MakeString(HexOf(DigestOf(group->specifier.id)).c_str());
     connection.Call("groupMembers", answered, &id, 1);
 }
 

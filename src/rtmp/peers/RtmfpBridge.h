@@ -81,7 +81,7 @@ public:
     std::vector<std::shared_ptr<RtmfpGroup>> Groups(); // any thread
 
 private:
-    static constexpr char kGroupMark = 'G'; // of a flow's metadata; the group's ID follows
+    static constexpr char kGroupMark = 'G'; // of a flow's metadata; the sender's proof that it is a member follows
 
     // A stream between this program and a peer.
     struct PeerStream {
@@ -168,6 +168,7 @@ private:
     void LeaveGroupStream(uint32_t streamId);
     bool PassToGroup(const TCMessage& message);
     void TakeFromGroups();
+    static std::string MetadataOf(const RtmfpGroup& group, const std::string& peerId); // of that member's flows
     GroupFlow* FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow);
     GroupFlow& Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
     void SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const RtmfpGroup::Outgoing& outgoing);
