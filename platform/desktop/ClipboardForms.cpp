@@ -37,7 +37,7 @@ constexpr UINT kFirstRegistered = 0xC000;
 constexpr UINT kLastRegistered = 0xFFFF;
 // Other programs may make up as many names as they like.
 constexpr size_t kMostForeignNames = 1024;
-constexpr size_t kLongestForeignName = 255;
+constexpr size_t kLongestName = 255; // the display keeps each for ever
 
 struct FormatNames {
     std::mutex lock;
@@ -60,9 +60,9 @@ UINT NumberOf(std::string_view name, bool isForeign)
     const UINT number = kFirstRegistered + UINT(found - all.names.begin());
     if (found != all.names.end())
         return number;
-    if (name.empty() || number > kLastRegistered)
+    if (name.empty() || name.size() > kLongestName || number > kLastRegistered)
         return 0;
-    if (isForeign && (name.size() > kLongestForeignName || all.foreign++ >= kMostForeignNames))
+    if (isForeign && all.foreign++ >= kMostForeignNames)
         return 0;
     all.names.emplace_back(name);
     return number;

@@ -218,6 +218,7 @@ TEST_F(ClipboardTest, DataObjectsDeliverWhenOthersAsk)
 {
     ASSERT_EQ(OleInitialize(nullptr), S_OK);
     const UINT html = RegisterClipboardFormatA("HTML Format");
+    EXPECT_EQ(RegisterClipboardFormatA(std::string(256, 'a').c_str()), 0u); // the display would keep it for ever
     // Offsets behind the end must not lead there.
     const struct {
         std::string block;
