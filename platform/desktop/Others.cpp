@@ -57,6 +57,17 @@ void RemoveMissing(Desktop& desktop, const std::vector<OtherWindow>& windows)
     }
 }
 
+// Whether a question has to wait for it: another one, or a page, which may run in a process of its own. Its own dialogs
+// are part of it.
+bool MayCover(Desktop& desktop, const OtherWindow& other, const DesktopWindow& question)
+{
+    const DesktopWindow* const own = desktop.Known(other.own);
+    const bool isShown = own
+        ? IsShown(*own) && !(own->extendedStyle & WS_EX_NOACTIVATE) && own->owner != question.handle
+        : other.isShown && other.className == u"Parlavo";
+    return isShown && !IsEmpty(Intersection(other.rect, question.rect));
+}
+
 } // namespace
 
 void RemoveForeign(Desktop& desktop, DesktopWindow& window)
@@ -87,8 +98,13 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
             // A window that lies below an ordinary one isn't topmost, whatever its program asked
             // for.
             const bool isBelowOrdinary = above && !(above->extendedStyle & WS_EX_TOPMOST);
-            if (other.own)
+            if (other.own) {
                 window->frame = other.rect;
+                const bool isCovered = std::any_of(
+                    windows.data(), &other, [&](const OtherWindow& each) { return MayCover(*desktop, each, *window); });
+                if (isCovered || !window->seenAt)
+                    window->seenAt = isCovered ? 0 : GetTickCount() | 1;
+            }
             if (!other.own || IsCaptionStrip(*window)) {
                 TakeOut(*desktop, *window);
                 if (!other.own) {
