@@ -250,6 +250,10 @@ bool SharedWindows::TakesHands(const std::vector<Entry>& seen, const Entry& entr
 {
     if (entry.processId == GetCurrentProcessId())
         return entry.isShared && entry.window == PlayerWindow();
+    // Another page runs in a process of its own.
+    if (!entry.isPopup && GetParent(entry.window)
+        && GetProcessImageInfo(entry.processId).name == GetProcessImageInfo(GetCurrentProcessId()).name)
+        return false;
     return entry.isShared || IsMenuOfShared(seen, entry);
 }
 
