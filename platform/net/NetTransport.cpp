@@ -8,6 +8,7 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <fcntl.h>
 #include <mutex>
 #include <netdb.h>
@@ -104,25 +105,32 @@ static std::string PlainHost(const std::string& host)
     return inBrackets ? host.substr(1, host.size() - 2) : host;
 }
 
-// Whether the address means this machine, or one that only those beside it reach.
-static bool IsInside(const std::string& address)
+// Whether the other end is this machine, or one that only those beside it reach. Those of a home share the first half
+// of their newer addresses, though these hold everywhere.
+static bool LeadsInside(int socket)
 {
-    const std::string text = address.substr(address.starts_with("::ffff:") ? 7 : 0);
-    in_addr number;
-    if (inet_pton(AF_INET, text.c_str(), &number) != 1)
-        return text == "::1" || text.starts_with("fc") || text.starts_with("fd") || text.starts_with("fe80:");
-    const uint32_t bits = ntohl(number.s_addr);
-    return bits >> 24 == 10 || bits >> 24 == 127 || bits >> 22 == (100 << 2 | 1) || bits >> 16 == (169 << 8 | 254)
-        || bits >> 20 == (172 << 4 | 1) || bits >> 16 == (192 << 8 | 168);
+    sockaddr_in6 own = {}, other = {}; // or shorter ones of the older kind
+    socklen_t ownLength = sizeof own, otherLength = sizeof other;
+    getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownLength);
+    getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherLength);
+    const uint8_t* const bytes = other.sin6_addr.s6_addr;
+    uint32_t old = reinterpret_cast<sockaddr_in&>(other).sin_addr.s_addr;
+    if (IN6_IS_ADDR_V4MAPPED(&other.sin6_addr))
+        memcpy(&old, bytes + 12, sizeof old);
+    else if (other.sin6_family == AF_INET6)
+        return (bytes[0] & 0xfe) == 0xfc || memcmp(bytes, own.sin6_addr.s6_addr, 8) == 0;
+    old = ntohl(old);
+    return old >> 24 == 10 || old >> 24 == 127 || old >> 22 == (100 << 2 | 1) || old >> 16 == (169 << 8 | 254)
+        || old >> 20 == (172 << 4 | 1) || old >> 16 == (192 << 8 | 168);
 }
 
 // Its owner can have a name lead there once his page is loaded, which then could read what others have there.
-static bool HasMovedInside(const std::string& host, const std::string& address)
+static bool HasMovedInside(const std::string& host, int socket)
 {
     static std::mutex& lock = *new std::mutex; // threads may outlive the program's statics
     static std::set<std::string>& outside = *new std::set<std::string>;
     const std::lock_guard guard(lock);
-    if (IsInside(address))
+    if (LeadsInside(socket))
         return outside.contains(host);
     outside.insert(host);
     return false;
@@ -144,7 +152,7 @@ bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs
     const int on = 1, mostUnsent = 16 << 10;
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
-    m_needsTls = HasMovedInside(host, PeerAddress());
+    m_needsTls = HasMovedInside(host, m_socket);
     WaitAnew();
     return true;
 }
