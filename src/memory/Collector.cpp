@@ -403,7 +403,15 @@ void Collector::Work()
         }
         BeginMarking();
         TraceRoots();
-        m_marker->Mark(kStepBytes);
+        // Numbers may look like the addresses of what was just made, and have it marked before it holds all.
+        for (uint32_t flags = 0; flags < 0x10; flags += 2) {
+            for (size_t size = 8; size <= kLargestSmallItem; size += 8) {
+                const ItemRun& run = m_heap->RunFor(size, flags);
+                for (uint32_t i = 1; i <= 3; i++)
+                    m_marker->TraceWord(ToWord(run.next) - i * run.itemSize);
+            }
+        }
+        m_marker->MarkAll();
         return;
     }
     if (zeroRefs.IsReapDue())

@@ -19,9 +19,9 @@
 Toplevel::Toplevel(AbcEnvironment* environment)
     : m_core(environment->core())
     , m_environment(environment)
-    , m_aliasOfTraits(WeakKeyHashtable::create(environment->core()->collector))
-    , m_aliases(HeapHashtable::create(environment->core()->collector))
 {
+    m_aliasOfTraits = WeakKeyHashtable::create(m_core->collector);
+    m_aliases = HeapHashtable::create(m_core->collector);
 }
 
 Toplevel::~Toplevel() = default;

@@ -279,17 +279,19 @@ void MethodSignatureRecord::setTypes(
 {
     m_returnType = returnType;
     m_parameterCount = parameterCount;
-    m_types = static_cast<Traits**>(
-        collector->AllocExtra(sizeof(Traits*), size_t(parameterCount) * sizeof(Traits*), kGCZeroFill | kGCPointers));
+    WriteBarrierSlot(&m_types,
+        static_cast<Traits**>(collector->AllocExtra(
+            sizeof(Traits*), size_t(parameterCount) * sizeof(Traits*), kGCZeroFill | kGCPointers)));
     if (defaultCount)
-        m_defaults = static_cast<Atom*>(
-            collector->AllocExtra(0, size_t(defaultCount) * sizeof(Atom), kGCZeroFill | kGCPointers));
+        WriteBarrierSlot(&m_defaults,
+            static_cast<Atom*>(
+                collector->AllocExtra(0, size_t(defaultCount) * sizeof(Atom), kGCZeroFill | kGCPointers)));
     setParameterType(0, receiver);
 }
 
 void MethodSignatureRecord::setParameterType(uint32_t index, Traits* type)
 {
-    m_types[index] = type;
+    WriteBarrierSlot(&m_types[index], type);
     m_nativeFrameSize += Traits::isNumberType(type) ? 8 : 4;
 }
 

@@ -610,8 +610,9 @@ TraitsMetadata::TraitsMetadata(
     , m_slotCount(slotCount)
     , m_methodCount(methodCount)
 {
-    m_positions = static_cast<const uint8_t**>(
-        collector->AllocExtra(0, (size_t(slotCount) + methodCount) * sizeof(uint8_t*), kGCZeroFill));
+    WriteBarrierSlot(&m_positions,
+        static_cast<const uint8_t**>(
+            collector->AllocExtra(0, (size_t(slotCount) + methodCount) * sizeof(uint8_t*), kGCZeroFill)));
 }
 
 bool TraitsMetadata::gcTrace(Collector* collector, uint32_t cursor)
@@ -657,9 +658,10 @@ TraitsBindings::TraitsBindings(Traits* owner, TraitsBindings* base, uint32_t slo
 void TraitsBindings::allocateLayout(Collector* collector)
 {
     constexpr uint32_t kArray = kGCZeroFill | kGCPointers;
-    m_slots = static_cast<SlotInfo*>(collector->AllocExtra(0, size_t(m_slotCount) * sizeof(SlotInfo), kArray));
-    m_methods
-        = static_cast<MethodInfo**>(collector->AllocExtra(0, size_t(m_methodCount) * sizeof(MethodInfo*), kArray));
+    WriteBarrierSlot(
+        &m_slots, static_cast<SlotInfo*>(collector->AllocExtra(0, size_t(m_slotCount) * sizeof(SlotInfo), kArray)));
+    WriteBarrierSlot(&m_methods,
+        static_cast<MethodInfo**>(collector->AllocExtra(0, size_t(m_methodCount) * sizeof(MethodInfo*), kArray)));
     if (m_base) {
         std::copy_n(m_base->m_slots, m_base->m_slotCount, m_slots);
         std::copy_n(m_base->m_methods, m_base->m_methodCount, m_methods);

@@ -23,8 +23,8 @@ String* ErrorClass::getErrorMessage(int32_t id)
 
 ErrorObject::ErrorObject(ScriptVTable* vtable, VMObject* prototype)
     : VMObject(vtable, prototype)
-    , m_stackTrace(core()->newStackTrace())
 {
+    m_stackTrace = core()->newStackTrace();
 }
 
 bool ErrorObject::gcTrace(Collector* collector, uint32_t cursor)

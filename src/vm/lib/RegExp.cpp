@@ -162,6 +162,7 @@ public:
     explicit Subject(String* text)
         : utf8(text)
     {
+        TraceStored(this, utf8.c_str());
     }
     bool gcTrace(Collector* collector, uint32_t) override
     {

@@ -81,8 +81,8 @@ Atom VectorBaseClass::_sort(Atom vector, ArrayObject* arguments)
 
 VectorClass::VectorClass(ScriptVTable* classVTable)
     : ClassClosure(classVTable)
-    , m_classes(WeakKeyHashtable::create(Collector::Of(classVTable)))
 {
+    m_classes = WeakKeyHashtable::create(Collector::Of(classVTable));
     createPrototype();
 }
 
