@@ -25,8 +25,8 @@ public:
             if (m_formats[m_slots[int(slot)]]->Equals(format))
                 return uint32_t(m_slots[int(slot)]);
         }
-        m_slots[int(slot)] = Count();
-        m_formats.Add(new Format(format));
+        m_formats.Add(new Format(format)); // first: memory may run out
+        m_slots[int(slot)] = Count() - 1;
         return uint32_t(Count() - 1);
     }
 

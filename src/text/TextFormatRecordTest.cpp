@@ -2,6 +2,7 @@
 
 #include "display/ShownMovie.h"
 #include "text/FormatTable.h"
+#include "tools/testkit/HeapTest.h"
 
 #include <gtest/gtest.h>
 
@@ -39,6 +40,17 @@ TEST_F(TextFormatRecordTest, ComparesWhatIsSeen)
     EXPECT_EQ(a.Hash(), b.Hash());
     b.SetTarget("two"); // many links may differ in this alone
     EXPECT_NE(a.Hash(), b.Hash());
+}
+
+TEST_F(TextFormatRecordTest, ForgetsWhatThereWasNoMemoryFor)
+{
+    std::unique_ptr<FormatTable<TextFormatRecord>> table;
+    const TextFormatRecord format;
+    const auto add = [&] {
+        table = std::make_unique<FormatTable<TextFormatRecord>>();
+        table->Add(format);
+    };
+    RunOutOfMemory(3, add, [&] { EXPECT_EQ(table->Add(format), 0u); });
 }
 
 TEST_F(TextFormatRecordTest, CutsLongTexts)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/EntryMarks.h"
 #include "memory/HeapPoison.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
@@ -36,6 +37,23 @@ struct LeaksOnPurpose {
     LeaksOnPurpose() { }
 };
 #endif
+
+// Memory runs out at the first request of the body, then at its second, and so on. What follows each time
+// has memory again.
+template <class Body, class Next> void RunOutOfMemory(uint32_t requests, Body body, Next next)
+{
+    const LeaksOnPurpose leaks; // no destructor runs
+    for (uint32_t request = 1; request <= requests; request++) {
+        SCOPED_TRACE(request);
+        PlayerEntryGuard::Run(nullptr, [&] {
+            memoryTest.failEvery = request;
+            body();
+        });
+        memoryTest.failEvery = 0;
+        EndMemoryAbort();
+        next();
+    }
+}
 
 // A test with a page heap of its own.
 class HeapTest : public testing::Test {
