@@ -55,10 +55,10 @@ bool BlockGrid::Resize(int newColumns, int newRows, int newBlockWidth, int newBl
     blockHeight = newBlockHeight;
     if (newColumns <= 0 || newRows <= 0)
         return false;
-    columns = newColumns;
-    rows = newRows;
     m_tiles = static_cast<BlockGridTile**>(
-        FixedNewArray(size_t(columns) * size_t(rows), sizeof(BlockGridTile*), kZeroFill));
+        FixedNewArray(size_t(newColumns) * size_t(newRows), sizeof(BlockGridTile*), kZeroFill));
+    columns = newColumns; // now: memory may have run out
+    rows = newRows;
     return true;
 }
 

@@ -57,18 +57,22 @@ bool BlockedCodec::SetFormat(int imageWidth, int imageHeight, int blockWidth, in
     return true;
 }
 
+// There is none until all of it is there: memory may run out.
 void BlockedCodec::ResizeGrid()
 {
-    m_columns = (m_imageWidth + m_blockWidth - 1) / m_blockWidth;
-    m_rows = (m_imageHeight + m_blockHeight - 1) / m_blockHeight;
-    m_tiles = static_cast<ScreenVideoTile**>(
-        FixedNewArray(size_t(m_columns) * size_t(m_rows), sizeof(ScreenVideoTile*), kZeroFill));
-    for (int i = 0; i < m_columns * m_rows; i++) {
+    const int columns = (m_imageWidth + m_blockWidth - 1) / m_blockWidth;
+    const int rows = (m_imageHeight + m_blockHeight - 1) / m_blockHeight;
+    auto** const tiles
+        = static_cast<ScreenVideoTile**>(FixedNewArray(size_t(columns) * size_t(rows), sizeof(ScreenVideoTile*)));
+    for (int i = 0; i < columns * rows; i++) {
         ScreenVideoTile* tile = new ScreenVideoTile;
-        tile->width = std::min(m_blockWidth, m_imageWidth - i % m_columns * m_blockWidth);
-        tile->rows = std::min(m_blockHeight, m_imageHeight - i / m_columns * m_blockHeight);
-        m_tiles[i] = tile;
+        tile->width = std::min(m_blockWidth, m_imageWidth - i % columns * m_blockWidth);
+        tile->rows = std::min(m_blockHeight, m_imageHeight - i / columns * m_blockHeight);
+        tiles[i] = tile;
     }
+    m_tiles = tiles;
+    m_columns = columns;
+    m_rows = rows;
 }
 
 void BlockedCodec::FreeTiles()

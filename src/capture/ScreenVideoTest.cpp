@@ -6,6 +6,7 @@
 #include "memory/PageHeap.h"
 #include "memory/TCMessage.h"
 #include "raster/BitmapImage.h"
+#include "tools/testkit/HeapTest.h"
 
 #include <gtest/gtest.h>
 #include <memory>
@@ -95,6 +96,17 @@ TEST_F(ScreenVideo, BlocksLieBottomUp)
     EXPECT_EQ(Pixel(17, 0), 0xFF030303);
     message.resize(message.size() - 1);
     EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo), -1);
+}
+
+TEST_F(ScreenVideo, BeginsAgainOnceThereIsMemory)
+{
+    const auto decode = [&] {
+        SetSize(18, 17);
+        EXPECT_EQ(Pixel(17, 16), 0xFF000000);
+        codec.SetFormat(0, 0, 16, 16);
+    };
+    RunOutOfMemory(
+        4, [&] { codec.SetFormat(18, 17, 16, 16); }, decode);
 }
 
 TEST_F(ScreenVideo, PaletteAndCodes)

@@ -35,10 +35,12 @@ void CameraPicture::ShowFrames()
 
 void CameraPicture::ShowEncoded(const TCMessage& message)
 {
-    if (!m_encoded) {
+    if (!m_encoded)
         m_encoded = new StreamPicture(m_player);
+    if (!m_decoder)
         m_decoder = MakeVideoDecoder(VideoCodecOf(message), std::make_shared<VideoFramePool>());
-    }
+    if (!m_decoder) // there is no memory
+        return;
     m_decoder->Push(message);
     DecodedFrame frame;
     if (m_decoder->GetFrame(frame))

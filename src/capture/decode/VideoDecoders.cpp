@@ -105,8 +105,7 @@ private:
             && width < kSizeLimit && height > 0 && height < kSizeLimit) {
             {
                 const LockGuard guard(SorensonTablesLock());
-                h263_decoder_destroy(m_decoder);
-                m_decoder = h263_decoder_create(width, height);
+                h263_decoder_destroy(std::exchange(m_decoder, h263_decoder_create(width, height)));
             }
             status = DecodePicture(data, length);
         }

@@ -39,8 +39,8 @@ void AudioMixer::MakeRoom()
         return;
     for (uint8_t*& scratch : m_scratch)
         scratch = static_cast<uint8_t*>(FixedNewArray(size_t(m_samplesPerBuffer), kMaxFrameBytes, kZeroFill));
-    m_sum = static_cast<int32_t*>(FixedNewArray(size_t(m_samplesPerBuffer) * 2, sizeof(int32_t)));
     m_recorded = static_cast<uint8_t*>(FixedNewArray(size_t(m_samplesPerBuffer) * kMaxBuffers, kMaxFrameBytes));
+    m_sum = static_cast<int32_t*>(FixedNewArray(size_t(m_samplesPerBuffer) * 2, sizeof(int32_t))); // last: see above
 }
 
 // ---- Starting

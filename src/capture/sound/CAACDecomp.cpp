@@ -68,6 +68,7 @@ int CAACDecomp::Configure(SoundRecord& record)
     m_isConfigured = false;
     m_resampler.Forget();
     m_filterRate = 0;
+    m_configuration.Clear(); // there may be no memory for the next
     m_configuration.Resize(length);
     memcpy(m_configuration.Data(), record.data, length);
 

@@ -18,9 +18,9 @@ void SoundShifter::Prepare(int divisor, uint32_t format)
     }
     m_channels = sound.Channels();
     if (!m_mid) {
-        m_mid.Reset(new TimeScaleBuffer(ratio, sound.rate));
         if (sound.isStereo)
             m_side.Reset(new TimeScaleBuffer(ratio, sound.rate));
+        m_mid.Reset(new TimeScaleBuffer(ratio, sound.rate)); // last: memory may run out
     } else if (ratio != m_ratio) {
         m_mid->SetRatio(ratio);
         if (m_side)

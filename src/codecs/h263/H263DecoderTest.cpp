@@ -1,9 +1,7 @@
 #include "codecs/h263/H263Codec.h"
 #include "codecs/h263/H263TestStream.h"
 #include "codecs/h263/MotionVectors.h"
-#include "memory/EntryMarks.h"
 #include "memory/PageHeap.h"
-#include "memory/PlayerEntryGuard.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <algorithm>
@@ -336,16 +334,11 @@ TEST_F(H263Decoding, Failures)
 // Memory runs out while the first decoder is made.
 TEST_F(H263Decoding, BeginsAgainOnceThereIsMemory)
 {
-    const LeaksOnPurpose leaks; // no destructor runs
-    for (uint32_t request = 1; request < 10; request++) {
-        PlayerEntryGuard::Run(nullptr, [&] {
-            memoryTest.failEvery = request;
-            Open(32, 32);
-        });
-        memoryTest.failEvery = 0;
-        EndMemoryAbort();
+    const auto decodeAnew = [&] {
         h263_decoder_destroy(std::exchange(frame, nullptr));
         DecodeSteps();
         h263_decoder_destroy(std::exchange(frame, nullptr));
-    }
+    };
+    RunOutOfMemory(
+        9, [&] { Open(32, 32); }, decodeAnew);
 }

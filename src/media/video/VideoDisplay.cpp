@@ -11,6 +11,7 @@
 #include "vp6/Vp6Codec.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -52,8 +53,7 @@ private:
         if (status == kOtherSize && h263_decoder_peek_header(m_frame, data, length, nullptr, &width, &height) == 0
             && width > 0 && width < kSizeLimit && height > 0 && height < kSizeLimit) {
             const LockGuard guard(SorensonTablesLock());
-            h263_decoder_destroy(m_frame);
-            m_frame = h263_decoder_create(width, height);
+            h263_decoder_destroy(std::exchange(m_frame, h263_decoder_create(width, height)));
             h263_decoder_set_option(m_frame, &option);
             status = h263_decoder_decode(m_frame, data, length, nullptr);
         }
