@@ -262,7 +262,9 @@ BOOL WINAPI WriteFile(HANDLE file, LPCVOID buffer, DWORD size, LPDWORD sizeWritt
         *sizeWritten = done;
     if (!object)
         return FALSE;
-    return done < size ? Fail(isLost ? ERROR_FILE_NOT_FOUND : FileError(errno)) : TRUE;
+    if (isLost)
+        return Fail(ERROR_FILE_NOT_FOUND);
+    return done < size ? Fail(FileError(errno)) : TRUE;
 }
 
 BOOL WINAPI SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, PLARGE_INTEGER position, DWORD origin)

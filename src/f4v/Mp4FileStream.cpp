@@ -26,9 +26,16 @@ void Mp4FileStream::Open()
     m_position = m_filePosition = m_size = 0;
 }
 
+// What another program has put in its place stays.
+void Mp4FileStream::Close()
+{
+    m_isOurs &= !m_file || m_file->Write("", 0);
+    m_file.reset();
+}
+
 void Mp4FileStream::Discard()
 {
-    m_file.reset();
+    Close();
     if (std::exchange(m_isOurs, false))
         m_files.DeleteFilePath(m_path);
 }
@@ -88,6 +95,6 @@ void Mp4FileStream::SetSize(uint64_t size)
 
 void Mp4FileStream::Shorten()
 {
-    if (!m_file)
+    if (!m_file && m_isOurs)
         ShortenMp4(m_files, m_path);
 }

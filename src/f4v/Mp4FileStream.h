@@ -37,7 +37,7 @@ public:
     Mp4FileStream(PlatformFileSystem& files, const ZyrelFileString& path);
 
     void Open() override;
-    void Close() override { m_file.reset(); }
+    void Close() override;
     size_t Read(void* /*buffer*/, size_t /*count*/) override { throw RecordingFailure(RecordingError::cantRead); }
     void Seek(int64_t offset, int origin) override;
     int64_t Tell() override { return m_position; }
@@ -54,7 +54,7 @@ private:
     PlatformFileSystem& m_files;
     const ZyrelFileString m_path;
     std::unique_ptr<OutputStream> m_file;
-    bool m_isOurs = false;      // it was begun anew
+    bool m_isOurs = false;      // it was begun anew, and lies there
     int64_t m_position = 0;     // where the next byte goes
     int64_t m_filePosition = 0; // where the file stands
     int64_t m_size = 0;

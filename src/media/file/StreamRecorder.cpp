@@ -162,5 +162,6 @@ void StreamRecorder::Finish()
             m_file->Write(seconds.Data(), uint32_t(seconds.Size()));
     }
     PlayerTrace("Final size of file is %d bytes\n", int(m_length));
+    m_isWorthKeeping |= !m_file->Write("", 0); // another program has put its own there
     m_file.reset();
 }
