@@ -463,6 +463,7 @@ void StageObject::set_displayState(String* state)
         toplevel()->throwSecurityError(ScriptError::SettingsAreShown);
     if (wanted && !get_allowsFullScreen())
         toplevel()->throwSecurityError(ScriptError::FullScreenNotAllowed);
+    const EnterSecurityContext caller(player(), toplevel()->getCurrentSecurityContext());
     SlvmOne::Of(*player()).services->SetFullScreen(*m_display, wanted);
 }
 
