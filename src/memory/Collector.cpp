@@ -408,7 +408,7 @@ void Collector::Work()
             for (size_t size = 8; size <= kLargestSmallItem; size += 8) {
                 const ItemRun& run = m_heap->RunFor(size, flags);
                 for (uint32_t i = 1; i <= 3; i++)
-                    m_marker->TraceWord(ToWord(run.next) - i * run.itemSize);
+                    TraceWord(ToWord(run.next) - i * run.itemSize);
             }
         }
         m_marker->MarkAll();
