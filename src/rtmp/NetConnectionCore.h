@@ -134,6 +134,9 @@ public:
     // named. Both texts are constants.
     void DispatchStatus(const char* code, const char* level, uint32_t streamId = 0);
     virtual bool RaiseStatus(const ScriptValue& info); // true when a script handled it
+    // Which stream or group the status is about. Another site that has lent the connection doesn't get what was made
+    // with it.
+    void NameIn(ScriptObject* info, const char* kind, ScriptObject* made) const;
     void ServiceFrame();
     // For how long scripts could have heard something of this server; 0: there was nothing yet.
     uint64_t NewsWaitMs(uint64_t now);

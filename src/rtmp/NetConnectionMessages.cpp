@@ -44,14 +44,21 @@ void NetConnectionCore::ServiceFrame()
         m_statuses.pop_front();
         const ScriptValue info = MakeInfo(status.code, status.level);
         const ConnectionStream* const stream = status.streamId ? FindStream(status.streamId) : nullptr;
-        if (stream && stream->GetScriptObject() && strncmp(status.code, "NetStream", 9) == 0)
-            info.GetObject()->SetMemberByName("stream", ScriptValue::FromObject(stream->GetScriptObject()));
+        if (stream && strncmp(status.code, "NetStream", 9) == 0)
+            NameIn(info.GetObject(), "stream", stream->GetScriptObject());
         RaiseStatus(info);
     }
     HandleWaiting(m_player->frames.Now() + kMessagesMs);
     FailLostCalls();
     ServicePeers();
     ServiceStreams();
+}
+
+void NetConnectionCore::NameIn(ScriptObject* info, const char* kind, ScriptObject* made) const
+{
+    const SecurityContext* const owner = m_object->GetEffectiveSecurityContext();
+    if (made && SecurityContext::CanAccess(owner, made->GetEffectiveSecurityContext()))
+        info->SetMemberByName(kind, ScriptValue::FromObject(made));
 }
 
 // Scripts run here: streams come, which join the end and wait for the next tick, and go. Those that a tick has no time

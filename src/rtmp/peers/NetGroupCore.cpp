@@ -106,7 +106,7 @@ void NetGroupCore::RaiseOnConnection(const char* code, const char* level)
     ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", code);
     info->SetStringMemberByName("level", level);
-    info->SetMemberByName("group", ScriptValue::FromObject(m_object));
+    m_connection->NameIn(info, "group", m_object);
     m_connection->RaiseStatus(ScriptValue::FromObject(info));
 }
 
