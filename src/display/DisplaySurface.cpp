@@ -175,11 +175,13 @@ static IntRect CoverWithPixels(const IntRect& content, int unit, const FilterLis
     return pixels;
 }
 
-// Whether the pixels were drawn for the same size and direction.
+// Whether the pixels were drawn for the same size and direction. What filters add to them depends on the size of the
+// stage, or of the bitmap that is drawn into, and not on the node's alone.
 bool DisplaySurface::KeepsForm(const Matrix2D& toDevice) const
 {
+    const FilterScale scale = filters.first ? GetFilterScale() : m_filterScale;
     return hasPicture && !layoutChanged && GetAntialiasScale(display, player) == pixelScale && current == applied
-        && TurnsAlike(toDevice, nodeMatrix);
+        && TurnsAlike(toDevice, nodeMatrix) && scale.x == m_filterScale.x && scale.y == m_filterScale.y;
 }
 
 IntPoint DisplaySurface::OriginAt(const Matrix2D& toDevice) const
@@ -224,7 +226,8 @@ void DisplaySurface::LayOut(const Matrix2D& toDevice, const IntRect& content)
     const IntRect pixels = CoverWithPixels(content, unit, filters);
     width = pixels.Width() / unit;
     height = pixels.Height() / unit;
-    filteredRect = filters.GetFilterRect({ 0, width, 0, height }, GetFilterScale());
+    m_filterScale = GetFilterScale();
+    filteredRect = filters.GetFilterRect({ 0, width, 0, height }, m_filterScale);
     pixelScale = unit;
     nodeMatrix = toDevice;
     nodeMatrix.tx = WrapSub(toDevice.tx, pixels.xmin);
@@ -313,12 +316,11 @@ IntRect DisplaySurface::ToShown(const IntRect& dirty) const
 {
     IntRect rect = RectAlignOutward(dirty, pixelScale);
     RectDivideByScale(rect, pixelScale);
-    const FilterScale scale = GetFilterScale();
     IntRect all = { 0, width, 0, height };
     for (const BitmapFilter* filter = filters.first; filter && !rect.IsEmpty(); filter = filter->next) {
         rect.Inflate(kFilterEdge);
-        rect = filter->GetFilterRect(all, rect, 1, scale);
-        all = filter->GetFilterRect(all, all, 1, scale);
+        rect = filter->GetFilterRect(all, rect, 1, m_filterScale);
+        all = filter->GetFilterRect(all, all, 1, m_filterScale);
     }
     RectMultiplyByScale(rect, pixelScale);
     rect.Offset(originX, originY);
@@ -522,20 +524,19 @@ bool DisplaySurface::HasBetween() const
 // A changed part of the picture goes through each filter, and what is around it is there already.
 bool DisplaySurface::FilterPart(IntRect part)
 {
-    const FilterScale scale = GetFilterScale();
     BitmapSurface* source = surface;
     IntRect all = { 0, width, 0, height };
     const PictureSurface* between = m_between;
     for (const BitmapFilter* filter = filters.first; filter && !part.IsEmpty(); filter = filter->next) {
         BitmapSurface& destination = *(filter->next ? between++ : &m_filtered)->Get();
-        const IntRect result = filter->GetFilterRect(all, part, 1, scale);
-        const IntRect whole = filter->GetFilterRect(all, all, 1, scale);
+        const IntRect result = filter->GetFilterRect(all, part, 1, m_filterScale);
+        const IntRect whole = filter->GetFilterRect(all, all, 1, m_filterScale);
         const IntRect wholePlace = { 0, whole.Width(), 0, whole.Height() };
         IntRect place = result;
         place.Offset(-whole.xmin, -whole.ymin);
         place.IntersectWith(wholePlace);
         const PixelsBefore before(destination, filter->next ? IntRect() : place);
-        if (!filter->Apply(*source, part, destination, result, all, scale))
+        if (!filter->Apply(*source, part, destination, result, all, m_filterScale))
             return false;
         m_change.UnionWith(before.FindChange());
         source = &destination;
@@ -552,7 +553,6 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     const bool wasFiltered = std::exchange(m_isFiltered, false); // else there is nothing around the parts
     if (!filters.first || PaintBreak::IsDue())
         return;
-    const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();
     if (record3D)
         record3D->SetPicture(nullptr); // another surface may take its place
@@ -584,7 +584,7 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     OwnedPtr<BitmapSurface> made;
     IntRect area = all;
     for (const BitmapFilter* filter = filters.first; filter; filter = filter->next) {
-        const IntRect result = filter->GetFilterRect(area, area, 1, scale);
+        const IntRect result = filter->GetFilterRect(area, area, 1, m_filterScale);
         OwnedPtr<BitmapSurface> between;
         BitmapSurface* destination = m_filtered.Get();
         if (filter->next && keepsBetween) {
@@ -597,7 +597,7 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
         }
         const IntRect whole = { 0, result.Width(), 0, result.Height() };
         if (!destination || (!filter->DrawsAll() && !SurfaceFillRect(destination, whole, 0))
-            || !filter->Apply(*source, area, *destination, result, area, scale))
+            || !filter->Apply(*source, area, *destination, result, area, m_filterScale))
             return;
         area = whole;
         made = std::move(between);

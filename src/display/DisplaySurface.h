@@ -177,6 +177,7 @@ private:
 
     IntRect m_content;                            // as it was placed last, from the node's origin
     IntRect m_room;                               // for content there
+    FilterScale m_filterScale;                    // that filteredRect and the filtered pixels are made with
     const MemorySite m_site = MemorySiteAtWork(); // that wanted the picture
     PictureSurface m_picture;
     static constexpr int kMostBetween = 2;
