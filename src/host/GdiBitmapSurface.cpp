@@ -62,7 +62,7 @@ bool GdiBitmapSurface::MapHeap()
     const int64_t size = rowBytes * GetHeight();
     if (GetWidth() <= 0 || GetHeight() <= 0 || size > INT32_MAX)
         return false;
-    m_bits = static_cast<uint8_t*>(FixedAlloc(size_t(size), kMayFail | (GetFlags() & kZeroFill ? ::kZeroFill : 0)));
+    m_bits = static_cast<uint8_t*>(FixedAlloc(size_t(size), kMayFail | ::kZeroFill));
     m_rowBytes = int(rowBytes);
     return m_bits != nullptr;
 }
