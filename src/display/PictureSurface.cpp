@@ -69,11 +69,11 @@ bool PictureSurface::Reserve(StageCanvas& display, int width, int height, int fo
         }
         if (!m_surface)
             return false;
-        m_surface->SetLink(new Link(display, *this, *m_surface, stays));
         m_isNew = true;
         m_image.surfaceBacked = m_image.noMipLevels = true;
         m_image.hasAlpha = format == kSurfaceArgb32;
         m_surface->DescribePixels(m_image);
+        m_surface->SetLink(new Link(display, *this, *m_surface, stays)); // last: memory may run out
     }
     m_image.width = width;
     m_image.height = height;

@@ -197,7 +197,7 @@ void BitmapImage::SetSource(
     buffer->AddRef();
     RasterPlayer* player = movie->GetRasterPlayer();
     source = { player, movie, buffer, data, length, tagCode, MemorySiteAtWork() };
-    delete m_item;
+    delete std::exchange(m_item, nullptr);
     m_item = new BitmapCharacterItem(player->GetPurgeManager(), *this);
     EnsureDecoded(true);
 }

@@ -205,8 +205,7 @@ void SObject::SetDropTargetPath(const char* path)
     if (same)
         return;
     EnsureOwnProps();
-    FixedFree(props->dropTargetPath);
-    props->dropTargetPath = DupCString(path);
+    FixedFree(std::exchange(props->dropTargetPath, DupCString(path)));
 }
 
 void SObject::SetCacheSurface(DisplaySurface* surface)
