@@ -21,7 +21,6 @@
 CameraDevice::CameraDevice(int index)
     : index(index)
 {
-    settings.h264 = &m_h264;
 }
 
 CameraDevice::~CameraDevice()
@@ -35,6 +34,9 @@ void CameraDevice::BindSource(CameraManager* source)
     constexpr int kBandwidth = 16384;
     constexpr int kKeyFrameInterval = 15;
     m_source = source;
+    m_h264 = { 0, 21 };
+    settings = { .h264 = &m_h264 };
+    clipOffsets = {};
     SetMode(160, 120, 15, true);
     SetQuality(kBandwidth, 0);
     SetMotionLevel(50, -1);
@@ -356,6 +358,8 @@ void CameraDevice::WakePlayers()
 
 void CameraDevice::AddInstance(CameraInstance* instance)
 {
+    if (m_instances.empty())
+        BindSource(m_source); // what an earlier movie has set ended with it
     const LockGuard guard(m_instancesLock);
     m_instances.push_back(instance);
 }

@@ -27,7 +27,7 @@ public:
     CameraDevice(const CameraDevice&) = delete;
     CameraDevice& operator=(const CameraDevice&) = delete;
 
-    void BindSource(CameraManager* source); // once
+    void BindSource(CameraManager* source); // as nobody has set it yet
 
     // ---- The main thread
 

@@ -26,7 +26,7 @@ public:
     // ---- The main thread
 
     const std::vector<std::string>& Names(); // of the machine's devices, UTF-8; the first is the default one
-    // The same for all players; null: there is no such device. A new one has these settings.
+    // The same for all players; null: there is no such device. One that no movie has gets these settings.
     Microphone* GetMicrophone(int index, const MicrophoneSettings& settings);
     void End();     // waits for their threads
     void Refresh(); // looks for devices again; those that are there still keep their microphones
