@@ -241,6 +241,30 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
     mixer.StopAll();
 }
 
+TEST_F(Microphones, LeaveNothingOfARecordingForTheNextServer)
+{
+    const SoundHome home({});
+    Start("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc);");
+    NetStream& stream = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject());
+    PlatformThread microphone(1);
+    const auto speak = [](void* to) {
+        for (StreamPublisher& publisher = *static_cast<StreamPublisher*>(to); !publisher.HasRetired();
+             PlatformSleep(0)) {
+            const LockGuard guard(publisher.sessionLock);
+            publisher.Send(MakeMessage(8, 0, { 0x2f, 1 }));
+        }
+    };
+    ASSERT_TRUE(microphone.Start(speak, &Publisher()));
+    for (int i = 0; i < 100; i++) {
+        stream.file.Record(ZyrelFileString((Folder() + "/film.flv").c_str()));
+        PlatformSleep(1);
+        stream.CloseByScript();
+        ASSERT_FALSE(Publisher().NextOutgoing()) << i;
+    }
+    Publisher().Retire();
+    microphone.StopAndJoin();
+}
+
 // Neither what a guest hears, which the user may have refused to the opened movie, nor what it plays.
 TEST_F(Microphones, OfGuestsAreNoSoundOfTheStage)
 {
