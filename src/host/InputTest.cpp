@@ -361,7 +361,7 @@ TEST_F(InputTest, DialogsKeepTheKeysFromAFullScreen)
     EXPECT_FALSE(waits()) << "the dialog has ended meanwhile";
 }
 
-TEST_F(InputTest, TrailersLieOverNoOtherProgram)
+TEST_F(InputTest, TrailersLieOverTheirPageOnly)
 {
     Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);"
          "Mouse.setTrailerPosition(300, 200, true);");
@@ -378,11 +378,19 @@ TEST_F(InputTest, TrailersLieOverNoOtherProgram)
             LPARAM(&found));
         return found;
     };
+    const HWND window = m_app->MainWindow();
     RECT place = {};
-    EXPECT_TRUE(GetWindowRect(findTrailer(), &place));
-    EXPECT_EQ(place.left, 600);
-    EXPECT_EQ(place.top, 400);
+    for (const int left : { 500, 610 }) {
+        MoveWindow(window, left, 300, 400, 300, TRUE);
+        EXPECT_TRUE(GetWindowRect(findTrailer(), &place));
+        EXPECT_EQ(place.left, std::max(left, 600));
+        EXPECT_EQ(place.top, 400);
+    }
     m_desktop.Activate(nullptr);
+    EXPECT_FALSE(findTrailer());
+    m_desktop.Activate(window);
+    EXPECT_TRUE(findTrailer());
+    MoveWindow(window, 100, 300, 400, 300, TRUE);
     EXPECT_FALSE(findTrailer());
 }
 

@@ -29,12 +29,11 @@ void MouseTrailerWindow::Show()
     description.hInstance = Instance();
     description.lpszClassName = kClassName;
     RegisterClassExW(&description);
-    m_place = Place();
     m_window = CreateWindowExW(WS_EX_LAYERED | WS_EX_TOOLWINDOW | WS_EX_TRANSPARENT | WS_EX_TOPMOST, kClassName, u"",
-        WS_POPUP | WS_DISABLED, m_place.x, m_place.y, 0, 0, nullptr, nullptr, Instance(), nullptr);
+        WS_POPUP | WS_DISABLED, 0, 0, 0, 0, nullptr, nullptr, Instance(), nullptr);
     if (!m_window)
         TraceAssert();
-    m_width = m_height = 0;
+    m_shown = {};
     m_transparency = -1;
     Update(true);
 }
@@ -75,42 +74,49 @@ void MouseTrailerWindow::ApplyTransparency()
         SetLayeredWindowAttributes(m_window, kBlack, 0, LWA_COLORKEY);
 }
 
-// It lies over all windows: not over another program, and not over what the user is asked.
-bool MouseTrailerWindow::IsWelcome() const
+// It lies over all windows, and lets clicks through: so not over what others show, and not over what the user is asked.
+RECT MouseTrailerWindow::Room() const
 {
     const HWND stage = static_cast<HWND>(m_player.GetPlayerWindow());
-    return GetForegroundWindow() == stage && !(GetWindowLongPtrW(stage, GWL_STYLE) & WS_DISABLED);
+    RECT room = {};
+    POINT corner = {};
+    if (GetForegroundWindow() == stage && !(GetWindowLongPtrW(stage, GWL_STYLE) & WS_DISABLED)
+        && GetClientRect(stage, &room) && ClientToScreen(stage, &corner))
+        OffsetRect(&room, int(corner.x), int(corner.y));
+    return room;
 }
 
 void MouseTrailerWindow::Update(bool force)
 {
-    if (m_window && !IsWelcome()) {
+    if (!m_window)
+        return;
+    BitmapSurface* picture = Picture();
+    const IntPoint place = Place();
+    const RECT room = Room();
+    const RECT whole = { place.x, place.y, WrapAdd(place.x, picture ? picture->GetWidth() : 0),
+        WrapAdd(place.y, picture ? picture->GetHeight() : 0) };
+    RECT shown;
+    if (!IntersectRect(&shown, &whole, &room)) {
         ShowWindow(m_window, SW_HIDE);
         return;
     }
-    BitmapSurface* picture = Picture();
-    if (!m_window || !picture)
-        return;
     if (m_transparency != m_player.input.trailer.transparency)
         ApplyTransparency();
-    const IntPoint place = Place();
-    const bool isResized = picture->GetWidth() != m_width || picture->GetHeight() != m_height;
-    if (force || isResized || place != m_place || !IsWindowVisible(m_window)) {
-        m_place = place;
-        m_width = picture->GetWidth();
-        m_height = picture->GetHeight();
-        SetWindowPos(
-            m_window, nullptr, place.x, place.y, m_width, m_height, SWP_NOZORDER | SWP_NOACTIVATE | SWP_SHOWWINDOW);
+    if (force || !EqualRect(&shown, &m_shown) || !IsWindowVisible(m_window)) {
+        m_shown = shown;
+        SetWindowPos(m_window, nullptr, int(shown.left), int(shown.top), int(shown.right - shown.left),
+            int(shown.bottom - shown.top), SWP_NOZORDER | SWP_NOACTIVATE | SWP_SHOWWINDOW);
     }
-    Draw(*picture);
+    Draw(*picture, { int(shown.left) - place.x, int(shown.top) - place.y });
 }
 
-void MouseTrailerWindow::Draw(BitmapSurface& picture)
+void MouseTrailerWindow::Draw(BitmapSurface& picture, IntPoint from)
 {
+    const int width = picture.GetWidth(), height = picture.GetHeight();
     BITMAPINFO info = {};
     info.bmiHeader.biSize = sizeof info.bmiHeader;
-    info.bmiHeader.biWidth = m_width;
-    info.bmiHeader.biHeight = -m_height;
+    info.bmiHeader.biWidth = width;
+    info.bmiHeader.biHeight = -height;
     info.bmiHeader.biPlanes = 1;
     info.bmiHeader.biBitCount = 32;
     void* pixels = nullptr;
@@ -121,16 +127,16 @@ void MouseTrailerWindow::Draw(BitmapSurface& picture)
         return;
     if (picture.Lock()) {
         int rowStep = 0;
-        const uint8_t* row = SurfacePixelAddress(picture, { 0, m_width, 0, m_height }, rowStep);
-        const size_t rowSize = size_t(m_width) * 4;
-        for (int y = 0; y < m_height; y++, row += rowStep)
+        const uint8_t* row = SurfacePixelAddress(picture, { 0, width, 0, height }, rowStep);
+        const size_t rowSize = size_t(width) * 4;
+        for (int y = 0; y < height; y++, row += rowStep)
             memcpy(static_cast<uint8_t*>(pixels) + size_t(y) * rowSize, row, rowSize);
         picture.Unlock();
     }
     const HDC target = GetDC(m_window);
     const HDC source = CreateCompatibleDC(target);
     const HGDIOBJ old = SelectObject(source, copy);
-    BitBlt(target, 0, 0, m_width, m_height, source, 0, 0, SRCCOPY);
+    BitBlt(target, 0, 0, width, height, source, from.x, from.y, SRCCOPY);
     SelectObject(source, old);
     DeleteDC(source);
     ReleaseDC(m_window, target);

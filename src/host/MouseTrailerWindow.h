@@ -7,8 +7,8 @@
 class BitmapSurface;
 class CorePlayer;
 
-// Shows the picture of one display object beside the mouse, above all windows, or at a
-// fixed place of the screen. Black is transparent.
+// Shows the picture of one display object beside the mouse, or at a fixed place of the screen, as far as it lies over
+// its page. Black is transparent.
 class MouseTrailerWindow {
 public:
     explicit MouseTrailerWindow(CorePlayer& player)
@@ -22,15 +22,14 @@ public:
     void Hide();
 
 private:
-    bool IsWelcome() const;
+    RECT Room() const;              // on the screen; empty: nobody may see it now
     BitmapSurface* Picture() const; // null: the object has none
     IntPoint Place() const;
     void ApplyTransparency();
-    void Draw(BitmapSurface& picture);
+    void Draw(BitmapSurface& picture, IntPoint from);
 
     CorePlayer& m_player;
     HWND m_window = nullptr;
-    IntPoint m_place;
-    int m_width = 0, m_height = 0;
+    RECT m_shown {};
     int m_transparency = -1;
 };
