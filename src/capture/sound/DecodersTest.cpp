@@ -390,6 +390,22 @@ TEST_F(SoundDecoders, SpeexDecodesWhatOneRecordHolds)
     EXPECT_EQ(decoding.decoder->Decode(frame, 320), 0); // what was lost comes once
 }
 
+// Its low tones are missing, and the high ones are to be made of them.
+TEST_F(SoundDecoders, SpeexMakesNoSoundOfForeignMemory)
+{
+    const auto leaveOnStack = [] [[gnu::noinline]] {
+        volatile float samples[4000];
+        for (volatile float& sample : samples)
+            sample = 9000;
+    };
+    const Bytes data = { 0x04, 0x80, 0, 0, 0, 0, 0, 0 };
+    Decoding decoding(0xbe, data);
+    int16_t heard[320];
+    leaveOnStack();
+    ASSERT_EQ(decoding.decoder->Decode(heard, 320), 320);
+    EXPECT_LT(std::ranges::max(heard), 10);
+}
+
 // ---- AAC
 
 Bytes Packet(int type, const Bytes& content)

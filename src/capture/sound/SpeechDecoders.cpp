@@ -5,6 +5,7 @@
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 // ---- Nellymoser
@@ -96,6 +97,18 @@ int SpeexSoundDecoder::Setup(SoundRecord* record, bool reset)
     return 0;
 }
 
+// A frame may make its high tones of low ones that it doesn't have. The library's speex_decode_int takes what
+// lies on the stack for them, such as another one's voice.
+bool SpeexSoundDecoder::DecodeFrame(SpeexBits* bits)
+{
+    float samples[kFrame] = {};
+    if (speex_decode(m_codec, bits, samples) < 0)
+        return false;
+    for (int i = 0; i < kFrame; i++)
+        m_samples[i] = int16_t(std::lrint(std::clamp<float>(samples[i], INT16_MIN, INT16_MAX)));
+    return true;
+}
+
 int SpeexSoundDecoder::Decode(void* output, int count)
 {
     constexpr int kLeastBits = 20; // fewer are no frame
@@ -105,8 +118,7 @@ int SpeexSoundDecoder::Decode(void* output, int count)
         if (m_used >= kFrame) {
             if (speex_bits_remaining(&m_bits) < kLeastBits)
                 break;
-            memset(m_samples, 0, sizeof m_samples);
-            if (speex_decode_int(m_codec, &m_bits, m_samples) < 0)
+            if (!DecodeFrame(&m_bits))
                 break;
             m_used = 0;
         }
@@ -125,7 +137,7 @@ int SpeexSoundDecoder::Conceal(int16_t* output, int count)
         TraceAssert();
         return 0;
     }
-    speex_decode_int(m_codec, nullptr, m_samples);
+    DecodeFrame(nullptr);
     m_used = kFrame; // heard now, and not once more
     const int copied = std::clamp(count, 0, kFrame);
     memcpy(output, m_samples, size_t(copied) * sizeof *output);

@@ -45,6 +45,8 @@ protected:
 private:
     static constexpr int kFrame = 320;
 
+    bool DecodeFrame(SpeexBits* bits); // null: the frame is lost
+
     SpeexBits m_bits;
     void* m_codec;
     int16_t m_samples[kFrame];
