@@ -89,7 +89,7 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
         checkCommand(command);
     requirePeer();
     connectionCore()->Close(); // what it brings belongs to who opened it, whatever fails from here on
-    changeOwner(); // the connection ends with the movie that opens it
+    changeOwner();             // the connection ends with the movie that opens it
     // The code of another site asks in its own name, though this one has made the object. A library of the same site
     // works for the page, and finds a relative address beside it.
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
