@@ -251,7 +251,7 @@ bool SharedWindows::TakesHands(const std::vector<Entry>& seen, const Entry& entr
     if (entry.processId == GetCurrentProcessId())
         return entry.isShared && entry.window == PlayerWindow();
     // Another page runs in a process of its own. Its questions belong to its window, or lie above all others.
-    if ((GetParent(entry.window) || GetWindowLongPtrW(entry.window, GWL_EXSTYLE) & WS_EX_TOPMOST)
+    if (!entry.isPopup && (GetParent(entry.window) || GetWindowLongPtrW(entry.window, GWL_EXSTYLE) & WS_EX_TOPMOST)
         && GetProcessImageInfo(entry.processId).name == GetProcessImageInfo(GetCurrentProcessId()).name)
         return false;
     return entry.isShared || IsMenuOfShared(seen, entry);
