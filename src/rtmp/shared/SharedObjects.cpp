@@ -96,7 +96,7 @@ SharedObjectCore* SharedObjects::Find(const SharedObjectPlace& place, bool forSl
         const SecurityContext* const context = object->GetScriptObject()->GetEffectiveSecurityContext();
         const bool isMeant = place.IsAllowed() && object->ServesSl3() == forSl3 && object->path == place.path
             && object->uri == place.uri && (!object->IsRemote() || object->Name() == place.name);
-        if (found || !isMeant || !SecurityContext::CanAccess(caller, context))
+        if (found || !isMeant || !SecurityContext::CanAccessEachOther(caller, context))
             return;
         if (HasEnded(*object) && (!newerMovie || object->Movie() != newerMovie)) {
             if (forSl3 || object->IsRemote())
