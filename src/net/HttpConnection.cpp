@@ -329,15 +329,9 @@ int HttpConnection::EndRequest()
 int HttpConnection::ReadAnswer()
 {
     m_status = atoi(QueryText(kStatusCode).Text());
-    if (!m_followsWithin || m_status < 300)
+    if (!followsRedirects || m_status < 300)
         return kDone;
     return m_status < 400 && m_status != 304 ? FollowRedirect() : kFailed;
-}
-
-void HttpConnection::FollowWithin(const CrackedURL& origin)
-{
-    m_followsWithin = true;
-    m_origin = origin;
 }
 
 int HttpConnection::FollowRedirect()
@@ -345,20 +339,16 @@ int HttpConnection::FollowRedirect()
     CrackedURL target;
     const CharString location = Location();
     if (location.IsEmpty() || ++m_redirects > kMaxRedirects || !target.SetUrlRelativeTo(location.Text(), &m_url)
-        || target.kind != CrackedURL::kHttp || !SharesOrigin(m_origin, m_url) || !SharesOrigin(m_origin, target)
-        || (m_url.scheme.Equals("https") && !target.scheme.Equals("https")))
+        || !SharesOrigin(m_url, target) || !SharesOrigin(target, m_url)) // nor from http to https or back
         return kFailed;
     CharString path = target.path;
     if (!target.query.IsEmpty()) {
         path.AppendChar('?');
         path.Append(target.query);
     }
-    const bool isSameServer = m_url.port == target.port && m_url.scheme.Equals(target.scheme.Text());
     const bool resends = !m_isOwnGet && (m_status == 307 || m_status == 308);
     path = EncodedPath(path.Text());
     m_url = target;
-    if (!isSameServer && !OpenServer())
-        return Failure();
     if (resends) {
         m_redirectPath = path;
         return kSendAgain;

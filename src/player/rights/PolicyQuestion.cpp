@@ -27,7 +27,7 @@ bool PolicyQuestion::ReadFile(HttpConnection& connection, PolicyFile& file) cons
     connection.manageCookies = false;
     connection.silenceMs = kPatienceMs;
     connection.unpacks = true;
-    connection.FollowWithin(m_target);
+    connection.followsRedirects = true;
     if (!connection.Open(m_target.host.Text(), m_target.port, isSecure, false)
         || !connection.SendRequestHead("GET", "/crossdomain.xml", 0, "")
         || connection.EndRequest() != HttpConnection::kDone || connection.Status() != 200)

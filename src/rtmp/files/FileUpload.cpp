@@ -160,7 +160,7 @@ bool FileUpload::Run()
     if ((question && !question->IsAllowed(m_asking))
         || !m_connection.Open(m_url.host.Text(), m_url.port, m_url.scheme.Equals("https"), true))
         return false;
-    m_connection.FollowWithin(m_url);
+    m_connection.followsRedirects = true;
     m_hasBegun = true;
     bool isTest = m_isTest && size > kWorthATest;
     int result = HttpConnection::kSendAgain;
