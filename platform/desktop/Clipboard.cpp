@@ -1,7 +1,6 @@
 #include "platform/desktop/ClipboardContent.h"
 #include "platform/desktop/ClipboardForms.h"
 #include "platform/desktop/Display.h"
-#include "platform/kernel/Processes.h"
 #include "winbase.h"
 
 #include <algorithm>
@@ -43,13 +42,6 @@ bool FetchForm(const std::vector<std::string>& names, std::string& data)
             return form->data || RenderOwnForm(name, data);
     }
     return false;
-}
-
-void KeepAfterTheEnd()
-{
-    const OfferedClipboard own = OwnClipboard();
-    if (own && !own->forms.empty())
-        SaveClipboard();
 }
 
 } // namespace
@@ -109,7 +101,6 @@ OfferedClipboard OwnClipboard()
 
 void PutOnClipboard(OfferedClipboard offer)
 {
-    SetExitCallback(KeepAfterTheEnd);
     OfferedClipboard before = offer;
     {
         std::lock_guard hold(State().lock);

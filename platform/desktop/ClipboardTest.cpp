@@ -304,7 +304,7 @@ TEST_F(ClipboardTest, OutlivesTheProgram)
     EmptyClipboard();
     SetClipboardData(CF_TEXT, BlockOf("kept"));
     CloseClipboard();
-    SaveClipboard();
+    LeaveDisplay();
     manager.join();
     int format;
     unsigned long count, left;

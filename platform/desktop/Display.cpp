@@ -10,6 +10,7 @@
 #include "platform/desktop/InputDoor.h"
 #include "platform/desktop/TaskbarList.h"
 #include "platform/kernel/DisplayPower.h"
+#include "platform/kernel/Processes.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -179,8 +180,10 @@ void StartDisplay()
         state.link = OpenX11Display();
         state.isStarted = true;
     }
-    if (state.link)
+    if (state.link) {
         SetDisplayPowerCallback(KeepDisplayOn);
+        SetExitCallback(LeaveDisplay);
+    }
 }
 
 void StopDisplay()
@@ -378,14 +381,14 @@ bool AskClipboard(std::shared_ptr<ClipboardQuestion> question)
     return true;
 }
 
-void SaveClipboard()
+void LeaveDisplay()
 {
     if (!HasDisplay())
         return;
-    const auto saved = std::make_shared<ClipboardQuestion>(std::vector<std::string>());
-    State().link->SaveClipboard(saved);
+    const auto left = std::make_shared<ClipboardQuestion>(std::vector<std::string>());
+    State().link->Leave(left);
     std::string nothing;
-    saved->Wait(nothing);
+    left->Wait(nothing);
 }
 
 void ShowCursor()

@@ -39,8 +39,8 @@ void ShowOtherChange();
 // Without a display nothing happens, and the answer is false.
 void OfferClipboard(OfferedClipboard offer);
 bool AskClipboard(std::shared_ptr<ClipboardQuestion> question);
-// Waits until the clipboard's manager has what is offered, but not long.
-void SaveClipboard();
+// At the program's end. Waits until the clipboard's manager has what is offered, but not long.
+void LeaveDisplay();
 
 // What the whole screen shows, in rows of pitch pixels; false without a display.
 bool ReadDisplay(const RECT& rect, uint32_t* pixels, size_t pitch);

@@ -176,11 +176,11 @@ public:
     virtual bool HasWindowPictures() = 0;
     virtual std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) = 0; // null: it has none
     virtual bool HasWindowManager() const = 0;
-    // At once: what lies on the clipboard for other programs, a question to its owner, and
-    // that the clipboard's manager keeps what is offered.
+    // At once: what lies on the clipboard for other programs, and a question to its owner.
     virtual void OfferClipboard(OfferedClipboard offer) = 0;
     virtual void AskClipboard(std::shared_ptr<ClipboardQuestion> question) = 0;
-    virtual void SaveClipboard(std::shared_ptr<ClipboardQuestion> saved) = 0;
+    // Nothing stays pressed, and the clipboard's manager keeps what is offered.
+    virtual void Leave(std::shared_ptr<ClipboardQuestion> left) = 0;
     // Ends the thread and closes the connection.
     virtual void Stop() = 0;
 };

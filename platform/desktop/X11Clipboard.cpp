@@ -88,7 +88,7 @@ void X11Clipboard::Offer(const OfferedClipboard& offer)
 
 void X11Clipboard::Save(std::shared_ptr<ClipboardQuestion> saved)
 {
-    if (!m_offer || !XGetSelectionOwner(m_connection.x, m_atoms.CLIPBOARD_MANAGER)) {
+    if (!m_offer || m_offer->forms.empty() || !XGetSelectionOwner(m_connection.x, m_atoms.CLIPBOARD_MANAGER)) {
         saved->Answer(false);
         return;
     }

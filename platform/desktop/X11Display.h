@@ -65,7 +65,7 @@ public:
     bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
     void OfferClipboard(OfferedClipboard offer) override;
     void AskClipboard(std::shared_ptr<ClipboardQuestion> question) override;
-    void SaveClipboard(std::shared_ptr<ClipboardQuestion> saved) override;
+    void Leave(std::shared_ptr<ClipboardQuestion> left) override;
     void Stop() override;
 
 private:
@@ -134,7 +134,7 @@ private:
     uint64_t m_offersMade = 0; // that the server knows of
     std::condition_variable m_offerMade;
     std::shared_ptr<ClipboardQuestion> m_question; // null: nothing new
-    std::shared_ptr<ClipboardQuestion> m_save;     // null: nothing new
+    std::shared_ptr<ClipboardQuestion> m_left;     // null: the program goes on
 
     X11Connection m_connection;
     std::unique_ptr<X11Screens> m_screens;

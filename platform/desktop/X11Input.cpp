@@ -37,13 +37,30 @@ X11Input::X11Input(X11Connection& connection, const X11Keyboard& keyboard)
 
 void X11Input::PressButton(unsigned button, bool isDown)
 {
-    XTestFakeButtonEvent(m_connection.x, button, isDown, CurrentTime);
+    if (std::exchange(m_buttons[button], isDown) != isDown)
+        XTestFakeButtonEvent(m_connection.x, button, isDown, CurrentTime);
 }
 
-void X11Input::PressKey(BYTE key, bool isDown)
+unsigned X11Input::CodeOf(BYTE key, bool isDown)
 {
-    if (const unsigned code = m_keyboard.CodeOf(key))
+    if (isDown && !m_codes[key])
+        m_codes[key] = m_keyboard.CodeOf(key);
+    return isDown ? m_codes[key] : std::exchange(m_codes[key], 0);
+}
+
+void X11Input::PressKey(unsigned code, bool isDown)
+{
+    if (code)
         XTestFakeKeyEvent(m_connection.x, code, isDown, CurrentTime);
+}
+
+void X11Input::LetGo()
+{
+    for (unsigned button = 0; button < std::size(m_buttons); button++)
+        PressButton(button, false);
+    for (unsigned key = 0; key < std::size(m_codes); key++)
+        PressKey(CodeOf(BYTE(key), false), false);
+    RestoreLayout();
 }
 
 void X11Input::Tap(Key key)
