@@ -84,8 +84,9 @@ bool HttpRequest::ConnectAnew()
     }
     m_isReused = false;
     const bool connected = IsThroughProxy()
-        ? m_transport->Connect(options.proxyHost, options.proxyPort, options.connectMs) && (!secure || OpenTunnel())
-        : m_transport->Connect(m_server->host, m_server->port, options.connectMs);
+        ? m_transport->Connect(options.proxyHost, options.proxyPort, options.connectMs, true)
+            && (!secure || OpenTunnel())
+        : m_transport->Connect(m_server->host, m_server->port, options.connectMs, secure);
     return connected && (!secure || m_transport->Secure(m_server->host));
 }
 

@@ -31,7 +31,9 @@ public:
     NetTransport(const NetTransport&) = delete;
     NetTransport& operator=(const NetTransport&) = delete;
 
-    bool Connect(const std::string& host, uint16_t port, int timeoutMs);
+    // Trusted are those that TLS will check, and whom the user has named. The names of others don't lead from the
+    // internet to machines beside the user.
+    bool Connect(const std::string& host, uint16_t port, int timeoutMs, bool isTrusted = false);
     // From here on over TLS. Only a server whose certificate is good for the host hears a
     // word.
     bool Secure(const std::string& host);
@@ -65,7 +67,6 @@ private:
     std::atomic<int> m_waitMs { 360000 };
     std::chrono::steady_clock::time_point m_waitsSince;
     Error m_error = Error::none;
-    bool m_needsTls = false;  // to show that the other end is still the host
     bool m_hasAsked = false;  // so the answer is still on its way
     bool m_wasCutOff = false; // while it sent: what the other end said before is still to be read
     std::unique_ptr<Tls> m_tls;

@@ -15,26 +15,48 @@ TEST(NetTransport, NoNameLeadsFromTheInternetToMachinesBesideTheUser)
             GTEST_SKIP() << "networks of one's own aren't allowed here";
         const std::filesystem::path names
             = std::filesystem::temp_directory_path() / ("hosts" + std::to_string(getpid()));
-        const auto lead = [&](const char* address) { std::ofstream(names) << address << " page.test\n"; };
-        lead("");
+        const auto lead = [&](std::initializer_list<const char*> addresses) {
+            std::ofstream file(names);
+            for (const char* const each : addresses)
+                file << each << " page.test\n";
+        };
+        lead({});
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
         ASSERT_EQ(mount(names.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
-        const int listener = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in address = {};
+        const int listener = socket(AF_INET6, SOCK_STREAM, 0);
+        sockaddr_in6 address = {};
         socklen_t length = sizeof address;
-        listen(listener, 9);
+        listen(listener, 99);
         getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+        SetInterfaceAddress("lo:1", "192.168.7.1");
+        SetInterfaceAddress("lo:2", "203.0.113.5");
+        SetInterfaceAddress("lo:3", "172.16.0.1");
+        SetInterfaceAddress("lo:4", "172.32.0.1");
+        ASSERT_EQ(system("ip address add 2001:db8:7::9 dev lo && ip route add local 2001:db8::/32 dev lo"), 0);
         const struct {
-            const char* address;
-            bool isHeard;
-        } cases[] = { { "192.168.7.1", true }, { "203.0.113.5", true }, { "192.168.7.1", false },
-            { "127.0.0.2", false }, { "172.16.0.1", false }, { "172.32.0.1", true } };
+            std::initializer_list<const char*> addresses;
+            const char* reached; // empty: none
+            bool isTrusted = false;
+        } cases[] = {
+            { { "192.168.7.1" }, "192.168.7.1" },
+            { { "203.0.113.5" }, "203.0.113.5" },
+            { { "192.168.7.1" }, "" },
+            { { "192.168.7.1" }, "192.168.7.1", true },
+            { { "127.0.0.2" }, "" },
+            { { "172.16.0.1" }, "" },
+            { { "172.32.0.1" }, "172.32.0.1" },
+            { { "192.168.7.1", "203.0.113.5" }, "203.0.113.5" },
+            { { "203.0.113.5", "192.168.7.1" }, "203.0.113.5" },
+            { { "2001:db8:1::5" }, "2001:db8:1::5" },
+            { { "2001:db8:7::1" }, "" },
+            { { "2001:db8:7:20::1" }, "" },
+            { { "::ffff:192.168.7.1" }, "" },
+        };
         for (const auto& c : cases) {
-            SetInterfaceAddress("lo:1", c.address);
-            lead(c.address);
+            lead(c.addresses);
             NetTransport line;
-            ASSERT_TRUE(line.Connect("page.test", ntohs(address.sin_port), 1000)) << c.address;
-            EXPECT_EQ(line.Write("?", 1), c.isHeard) << c.address;
+            line.Connect("page.test", ntohs(address.sin6_port), 1000, c.isTrusted);
+            EXPECT_EQ(line.PeerAddress(), c.reached) << *c.addresses.begin();
         }
         close(listener);
         std::filesystem::remove(names);
