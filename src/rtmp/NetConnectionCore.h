@@ -74,7 +74,7 @@ public:
     ~NetConnectionCore() override;
 
     // Null connects without a server. False: refused, and nothing follows.
-    bool Connect(const ScriptValue& url, const ScriptValue* arguments, int count);
+    virtual bool Connect(const ScriptValue& url, const ScriptValue* arguments, int count);
     // The responder may be null. False while there is no server.
     bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     // Takes what scripts say to the server: they needn't wait until it has answered "connect". Only with an IO.

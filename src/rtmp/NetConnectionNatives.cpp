@@ -73,7 +73,7 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
     switch (call->method) {
     case kConnect:
     case kConnectSl3:
-        if (call->argumentCount > 0)
+        if (call->argumentCount > 0 && !object->IsForeign()) // it asks as the object's site
             call->result.SetBoolean(connection->Connect(call->arguments[0], Rest(call, 1), RestCount(call, 1)));
         break;
     case kClose:

@@ -196,7 +196,7 @@ void DispatchXMLSocketNative(NativeCallRecord* call)
     XMLSocketConnection* connection = XMLSocketConnection::Of(object);
     switch (call->method) {
     case kConnect:
-        call->result.SetBoolean(Connect(call, object));
+        call->result.SetBoolean(!object->IsForeign() && Connect(call, object)); // which asks as the object's site
         break;
     case kSend:
         if (connection && call->argumentCount > 0) {

@@ -88,14 +88,6 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
     if (command)
         checkCommand(command);
     requirePeer();
-    connectionCore()->Close(); // what it brings belongs to who opened it, whatever fails from here on
-    changeOwner();             // the connection ends with the movie that opens it
-    // The code of another site asks in its own name, though this one has made the object. A library of the same site
-    // works for the page, and finds a relative address beside it.
-    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    SecurityContext* const maker = getCreatorSecurityContext();
-    const bool isOwn = caller->domain == maker->domain && caller->bringer == maker->bringer;
-    oldPeer()->SetSecurityContext(isOwn ? maker : caller);
     auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
     const Atom first = command ? Atom::Of(command) : kNullAtom;
     list->unshift(&first, 1);

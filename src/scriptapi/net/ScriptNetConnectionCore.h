@@ -3,6 +3,7 @@
 #include "rtmp/NetConnectionCore.h"
 
 class NetConnectionObject;
+class PlayerCodeContext;
 
 // The connection behind a NetConnection of SL3 content, which hears and says everything in
 // values of its own machine.
@@ -13,6 +14,7 @@ public:
     // Null for other content's.
     static NetConnectionObject* ObjectOf(NetConnectionCore* core);
 
+    bool Connect(const ScriptValue& url, const ScriptValue* arguments, int count) override;
     int ObjectEncoding() const override;
     bool RaiseStatus(const ScriptValue& info) override;
     bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0) override;
@@ -28,4 +30,5 @@ private:
     template <class Body> bool Run(const Body& body);
 
     CountedPointer<NetConnectionObject> m_connection;
+    TracedPointer<PlayerCodeContext> m_user; // whose code has connected it
 };
