@@ -49,12 +49,17 @@ int ScriptNetConnectionCore::ObjectEncoding() const
     return int(m_connection->get_objectEncoding());
 }
 
-// False when script failed, which is reported, and when none may run any more.
+// False when script failed, which is reported, and when none may run any more. While no other code runs, objects that
+// are made of a message belong to whoever has connected.
 template <class Body> bool ScriptNetConnectionCore::Run(const Body& body)
 {
     auto* const host = static_cast<ScriptVmHost*>(m_player->vmHost);
-    return host && host->canRunScript()
-        && host->RunScript(body, m_connection->getCreatorSecurityContext(), m_connection->toplevel());
+    if (!host || !host->canRunScript())
+        return false;
+    NativeMethodFrame frame;
+    if (!host->innermostCodeContext())
+        frame.Enter(host, m_user);
+    return host->RunScript(body, m_connection->getCreatorSecurityContext(), m_connection->toplevel());
 }
 
 bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
