@@ -114,6 +114,9 @@ void DispatchSharedObjectNative(NativeCallRecord* call)
     SharedObjects* const objects = SharedObjects::Of(*call->player);
     if (!objects)
         return;
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (SharedObjectCore* const core = SharedObjectCore::Of(object)) // who is lent one has none of the others by it
+        return DispatchMember(call, core);
     switch (call->method) {
     case kFindLocal:
         return Find(call, *objects, ReadLocal(call, 0));
@@ -130,7 +133,4 @@ void DispatchSharedObjectNative(NativeCallRecord* call)
         call->result = call->player->values.MakeNumberValue(double(objects->UsageOf(TextArgument(call, 0))));
         return;
     }
-    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
-    if (SharedObjectCore* const core = SharedObjectCore::Of(object))
-        DispatchMember(call, core);
 }
