@@ -17,6 +17,7 @@ public:
     SharedObjectObject* object() const { return m_shared; }
     bool ServesSl3() const override { return true; }
     ScriptThread* Movie() const override;
+    void SendChanges(bool isLast) override;
 
 private:
     void ClearData() override;
