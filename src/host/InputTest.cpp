@@ -234,13 +234,18 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     leave();
 
     const auto enter = [&](auto act) { PlayerEntryGuard::Run(&Player(), act); };
-    enter([&] {
-        EXPECT_FALSE(Player().Window()->StartMove()) << "no button is down";
-        Player().Window()->DockWindow(true, true, 100);
-    });
-    RECT docked;
-    GetWindowRect(window, &docked);
-    EXPECT_EQ(docked.right - docked.left, GetSystemMetrics(SM_CXSCREEN) / 2);
+    enter([&] { EXPECT_FALSE(Player().Window()->StartMove()) << "no button is down"; });
+    const auto dock = [&](double percent) {
+        enter([&] {
+            Player().Window()->DockWindow(false, true, percent);
+            Player().Window()->DockWindow(true, true, percent);
+        });
+        RECT docked;
+        GetWindowRect(window, &docked);
+        return int(docked.right - docked.left);
+    };
+    EXPECT_EQ(dock(1), GetSystemMetrics(SM_CXMINTRACK)) << "it can be seen";
+    EXPECT_EQ(dock(100), GetSystemMetrics(SM_CXSCREEN) / 2);
     enter([&] {
         Player().Window()->SetTransparent(true);
         Player().Window()->ShowThatMovieListens();

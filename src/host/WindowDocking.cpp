@@ -2,6 +2,7 @@
 
 #include "host/NativeWindowHost.h"
 #include "host/WinStageWindow.h"
+#include "host/WindowClass.h"
 #include "runtime/PlayerTrace.h"
 
 #include <algorithm>
@@ -73,7 +74,7 @@ void NativeWindowHost::NegotiateBar()
 {
     RECT place = {};
     GetMonitorRect(nullptr, place); // the main one
-    const int width = int(place.right - place.left) * m_dockPercent / 100;
+    const int width = std::max(int(place.right - place.left) * m_dockPercent / 100, GetMinWindowSize().width);
     const bool right = m_displayState == kDockedRight;
     if (right)
         place.left = place.right - width;
