@@ -45,6 +45,7 @@ MicrophoneRegistry::~MicrophoneRegistry()
 {
     for (MicrophoneInstance* const instance : m_instances)
         delete instance;
+    m_player.globals->enhancedMicrophones->SetUseEnhanced(false); // the next movie hears as nobody has set it
 }
 
 // Scripts may run in the visit, and ask for more microphones. All that they have set counts before the first listens.
