@@ -640,10 +640,10 @@ bool ScreenShare::FindCaret(SharedCaret& caret)
 
 bool ScreenShare::FindFrontProgram(ScreenCue& cue)
 {
-    const HWND front = GetForegroundWindow();
-    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
-    const auto entry = std::find_if(seen.begin(), seen.end(), [=](const auto& each) { return each.window == front; });
-    if (entry == seen.end() || !entry->isShared)
+    ShareSelection selection;
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look(&selection);
+    const auto entry = std::ranges::find(seen, GetForegroundWindow(), &SharedWindows::Entry::window);
+    if (entry == seen.end() || !entry->isShared || !SharedWindows::IsSeen(*entry, selection))
         return false;
     return DescribeProgram(GetProcessImageInfo(entry->processId), cue);
 }

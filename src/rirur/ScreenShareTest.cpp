@@ -561,6 +561,13 @@ TEST_F(ScreenShares, ScriptsHearWhatTheUserWorksWith)
     work(2);
     EXPECT_TRUE(tells("Word false Letter.docx,7\n"));
     SetRunningOfficeForTest(nullptr);
+    // Nor what lies beside the shared part of the screen.
+    ShareSelection part { .mode = kShareArea };
+    part.SetArea({ 100, 100, 300, 300 });
+    static_cast<ScreenShare&>(Share()).Windows().Select(part);
+    work(0);
+    Pump(1000);
+    EXPECT_EQ(std::exchange(g_traces, ""), "");
     for (const pid_t program : programs) {
         kill(program, SIGTERM);
         waitpid(program, nullptr, 0);
