@@ -17,6 +17,7 @@
 class CorePlayer;
 class RtmfpBridge;
 class ScriptObject;
+class SecurityContext;
 class SerialStream;
 struct CrackedURL;
 
@@ -134,9 +135,10 @@ public:
     // named. Both texts are constants.
     void DispatchStatus(const char* code, const char* level, uint32_t streamId = 0);
     virtual bool RaiseStatus(const ScriptValue& info); // true when a script handled it
-    // Which stream or group the status is about. Another site that has lent the connection doesn't get what was made
-    // with it.
-    void NameIn(ScriptObject* info, const char* kind, ScriptObject* made) const;
+    // The same about a stream or a group, which the info then holds. Another site with which the connection is shared
+    // doesn't hear it.
+    void RaiseStatusOf(const char* kind, ScriptObject* made, const ScriptValue& info);
+    const SecurityContext* ToldOf() const { return m_toldOf; } // who made it; null: it is about the connection
     void ServiceFrame();
     // For how long scripts could have heard something of this server; 0: there was nothing yet.
     uint64_t NewsWaitMs(uint64_t now);
@@ -226,4 +228,5 @@ private:
     bool m_isConnected = false;
     bool m_meetsPeers = false;                  // the person has allowed it
     PeerAccess m_ownAccess = PeerAccess::waits; // in the last tick
+    const SecurityContext* m_toldOf = nullptr;  // by the status that is being raised
 };

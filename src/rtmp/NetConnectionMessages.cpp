@@ -1,3 +1,4 @@
+#include "memory/Instead.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -44,9 +45,10 @@ void NetConnectionCore::ServiceFrame()
         m_statuses.pop_front();
         const ScriptValue info = MakeInfo(status.code, status.level);
         const ConnectionStream* const stream = status.streamId ? FindStream(status.streamId) : nullptr;
-        if (stream && strncmp(status.code, "NetStream", 9) == 0)
-            NameIn(info.GetObject(), "stream", stream->GetScriptObject());
-        RaiseStatus(info);
+        if (stream && stream->GetScriptObject() && strncmp(status.code, "NetStream", 9) == 0)
+            RaiseStatusOf("stream", stream->GetScriptObject(), info);
+        else
+            RaiseStatus(info);
     }
     HandleWaiting(m_player->frames.Now() + kMessagesMs);
     FailLostCalls();
@@ -54,11 +56,11 @@ void NetConnectionCore::ServiceFrame()
     ServiceStreams();
 }
 
-void NetConnectionCore::NameIn(ScriptObject* info, const char* kind, ScriptObject* made) const
+void NetConnectionCore::RaiseStatusOf(const char* kind, ScriptObject* made, const ScriptValue& info)
 {
-    const SecurityContext* const owner = m_object->GetEffectiveSecurityContext();
-    if (made && SecurityContext::CanAccess(owner, made->GetEffectiveSecurityContext()))
-        info->SetMemberByName(kind, ScriptValue::FromObject(made));
+    info.GetObject()->SetMemberByName(kind, ScriptValue::FromObject(made));
+    const Instead<const SecurityContext*> toldOf(m_toldOf, made->GetEffectiveSecurityContext());
+    RaiseStatus(info);
 }
 
 // Scripts run here: streams come, which join the end and wait for the next tick, and go. Those that a tick has no time

@@ -106,8 +106,7 @@ void NetGroupCore::RaiseOnConnection(const char* code, const char* level)
     ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", code);
     info->SetStringMemberByName("level", level);
-    m_connection->NameIn(info, "group", m_object);
-    m_connection->RaiseStatus(ScriptValue::FromObject(info));
+    m_connection->RaiseStatusOf("group", m_object, ScriptValue::FromObject(info));
 }
 
 // Members see each other's addresses, so the user is asked first, unless only the server sees them.

@@ -59,6 +59,12 @@ bool NetConnectionObject::invokeClientMethod(
     return true;
 }
 
+bool NetConnectionObject::mayHear(const PlayerEventObject*, const SecurityContext* listener) const
+{
+    const SecurityContext* const maker = connectionCore() ? connectionCore()->ToldOf() : nullptr;
+    return !maker || SecurityContext::CanAccess(listener, maker);
+}
+
 // --- Connecting
 
 void NetConnectionObject::checkCommand(String* command)

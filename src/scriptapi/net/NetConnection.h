@@ -13,6 +13,7 @@ public:
     NetConnectionCore* connectionCore() const; // null without a peer
     // The client, or, for "close" when the client has none, this connection.
     bool invokeClientMethod(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
+    bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
     VMObject* client() { return m_client ? m_client.get() : this; }
 

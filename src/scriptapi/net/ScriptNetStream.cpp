@@ -95,10 +95,13 @@ bool ScriptNetStream::AsksPeerConnect(NetStream& subscriber)
     auto* const asking = dynamic_cast<ScriptNetStream*>(&subscriber);
     if (!asking)
         return false;
+    // Another site that shares the connection may have made it, or put something into it.
+    const bool isOwn = SecurityContext::CanAccessEachOther(
+        GetScriptObject()->GetEffectiveSecurityContext(), asking->GetScriptObject()->GetEffectiveSecurityContext());
     ScriptValue object, answer;
     MovieToplevel* const toplevel = m_target->toplevel();
     m_target->host()->RunScript(
-        [&] { object = ToOldValue(toplevel, Atom::Of(static_cast<VMObject*>(asking->m_target))); },
+        [&] { object = ToOldValue(toplevel, isOwn ? Atom::Of(static_cast<VMObject*>(asking->m_target)) : kNullAtom); },
         m_target->getCreatorSecurityContext(), toplevel);
     m_target->invokeClientMethod("onPeerConnect", &object, 1, &answer);
     return !answer.IsBoolean() || answer.GetBoolean();
