@@ -166,6 +166,7 @@ void MemoryRelief::End(ScriptPlayer& movie)
     MovieOwnerHooks* const owner = movie.owner;
     movie.SetFlag(ScriptThread::kSorting, false);
     movie.SetFlag(ScriptThread::kAbandoned, true);
+    movie.context->scriptsEnded = true;
     Empty(movie);
     m_player.collector->CollectAtRest(); // the end itself wants memory
     const bool hasLoader = m_player.vmHost && m_player.vmHost->endGuest(&movie);
