@@ -195,16 +195,16 @@ bool RemoteControl::HasUserJustMoved()
 
 // ---- Keys
 
-// The desktop answers these with a prompt over the shared window, which would start any program.
-bool RemoteControl::OpensPrompt(int key) const
+// The desktop answers these itself, with a prompt that starts any program or by logging the user out. A key that is
+// held repeats, so Alt may come after it.
+bool RemoteControl::IsForDesktop(int key) const
 {
     constexpr int kF2 = VK_F1 + 1;
-    const ShareSelection selection = m_windows.Selection();
-    if (selection.mode == kShareDesktop)
+    const auto isDown = [&](int each) { return each == key || m_keysDown[size_t(each)]; };
+    if (m_windows.Selection().mode == kShareDesktop)
         return false;
-    const bool isAltHeld
-        = m_keysDown[VK_MENU] || m_keysDown[VK_LMENU] || m_keysDown[VK_RMENU] || GetAsyncKeyState(VK_MENU) < 0;
-    return key == VK_LWIN || key == VK_RWIN || ((key == VK_F1 || key == kF2) && isAltHeld);
+    const bool isAltHeld = isDown(VK_MENU) || isDown(VK_LMENU) || isDown(VK_RMENU) || GetAsyncKeyState(VK_MENU) < 0;
+    return key == VK_LWIN || key == VK_RWIN || (isAltHeld && (isDown(VK_F1) || isDown(kF2) || isDown(VK_DELETE)));
 }
 
 void RemoteControl::InjectKeyEvent(int key, bool isUp)
@@ -220,7 +220,7 @@ void RemoteControl::InjectKeyEvent(int key, bool isUp)
         return;
     }
     const HWND window = m_windows.MayType();
-    if (OpensPrompt(key) || IsMenuOpen() || !window)
+    if (IsForDesktop(key) || IsMenuOpen() || !window)
         return;
     m_keysDown[size_t(key)] = true;
     SendKey(key, false, window);

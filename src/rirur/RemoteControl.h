@@ -36,7 +36,7 @@ private:
     bool FindPoint(double x, double y, POINT& point) const;
     bool MoveMouse(POINT to);
     void NoteUser();
-    bool OpensPrompt(int key) const;
+    bool IsForDesktop(int key) const;
     void ReleaseAll();
     void ReleaseButtons();
 
