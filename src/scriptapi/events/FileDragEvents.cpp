@@ -35,7 +35,6 @@ void DispatchFileDrag(
             FileReferenceService::Of(*host->player)
                 ->NoteChoice(path.Text(), FileReference::kOpened, object->getCreatorSecurityContext());
     }
-    const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
     FloatPoint local = { float(point.x), float(point.y) };
     GlobalToLocalFloat(object->node(), local);
     host->RunScript(

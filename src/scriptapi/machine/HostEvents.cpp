@@ -67,7 +67,6 @@ template <class Make> static bool Send(InteractiveObject* object, String* type, 
     ScriptVmHost* const host = object->host();
     if (!host->canRunScript() || !object->willReach(type))
         return false;
-    const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
     bool prevented = false;
     host->RunScript([&] { prevented = object->send(make()); }, object->getCreatorSecurityContext(), object->toplevel());
     if (handled)
@@ -251,7 +250,6 @@ void ScriptVmHost::dispatchDeviceChange(SObject* node)
 void ScriptVmHost::dispatchStageEvent(VMObject* stage, PlayerName type)
 {
     const TelemetrySpan span(player->telemetry, ".sl.stage");
-    const CurrentStageScope scope(this, stage);
     if (auto* const object = static_cast<StageObject*>(stage))
         object->dispatchSimpleEvent(name(type));
 }
@@ -272,7 +270,6 @@ void ScriptVmHost::dispatchMouseLeave(VMObject* stage)
 void ScriptVmHost::dispatchFullScreen(VMObject* stage, bool on)
 {
     const TelemetrySpan span(player->telemetry, ".sl.fullscreen");
-    const CurrentStageScope scope(this, stage);
     if (auto* const object = static_cast<StageObject*>(stage))
         object->dispatch<"FullScreenEvent">(name("fullScreen"), on);
 }
@@ -285,7 +282,6 @@ void ScriptVmHost::broadcastRender(VMObject* stage)
     m_isRendering = true;
     const ScriptWatchdogScope watch(this);
     const TelemetrySpan span(player->telemetry, ".sl.render");
-    const CurrentStageScope scope(this, stage);
     object->dispatchRender();
     m_isRendering = false;
 }

@@ -85,8 +85,8 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     ReadSettings();
     setStackLimit();
     watchdog = new ScriptWatchdog(*this);
-    AddEntryMarks(currentStage, isSilent, m_toplevelMovie, m_uncaughtErrorNesting, m_stackOverflowNesting,
-        m_isRendering, m_tellsOfFrame);
+    AddEntryMarks(
+        isSilent, m_toplevelMovie, m_uncaughtErrorNesting, m_stackOverflowNesting, m_isRendering, m_tellsOfFrame);
     player.ends.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
         if (movie && movie->IsSl3() && player.vmHost)
             EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);

@@ -39,7 +39,6 @@ public:
     CorePlayer* const player;
     ScriptWatchdog* watchdog;
     StageObject* stageObject = nullptr;       // of the main display
-    VMObject* currentStage = nullptr;         // whose window natives mean
     SObject* nodeUnderConstruction = nullptr; // that the display object being made takes
     bool abortScripts = false;                // the root movie is corrupt
     bool isSilent = false;                    // no script runs for now
@@ -214,24 +213,6 @@ private:
     int m_stackOverflowCount = 0;
     bool m_shuttingDown = false;
     bool m_isRendering = false;
-};
-
-// Makes a stage the current one until it is left; a jump out of running code never passes it.
-class CurrentStageScope {
-public:
-    CurrentStageScope(ScriptVmHost* host, VMObject* stage)
-        : m_host(host)
-        , m_before(host->currentStage)
-    {
-        host->currentStage = stage;
-    }
-    ~CurrentStageScope() { m_host->currentStage = m_before; }
-    CurrentStageScope(const CurrentStageScope&) = delete;
-    CurrentStageScope& operator=(const CurrentStageScope&) = delete;
-
-private:
-    ScriptVmHost* const m_host;
-    VMObject* const m_before;
 };
 
 template <class Body>
