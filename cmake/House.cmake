@@ -32,6 +32,8 @@ if(CCACHE_PROGRAM)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
+# What goes beyond the end of a container ends the program: it runs the content of strangers.
+add_compile_definitions(_GLIBCXX_ASSERTIONS)
 add_compile_options(
   -fno-pie -fno-strict-aliasing -fno-omit-frame-pointer -fvisibility=hidden
   -Wall -Wextra -Wno-missing-field-initializers
