@@ -149,7 +149,8 @@ TEST_F(ScriptNatives, XMLSocketsExchangeTexts)
     EXPECT_FALSE(Call(DispatchXMLSocketNative, 0, context, sound, { "127.0.0.1", portText.c_str() }).GetBoolean());
 
     s_heard.clear();
-    object->SetSecurityContext(player->securityContexts->GetContextForUrl("http://b.test/movie", 10));
+    context = player->securityContexts->GetContextForUrl("http://b.test/movie", 10);
+    object->SetSecurityContext(context);
     EXPECT_TRUE(call(0, { "127.0.0.1", portText.c_str() }).GetBoolean());
     EXPECT_TRUE(WaitForSockets([] { return s_heard == "refused "; })) << s_heard;
 }
