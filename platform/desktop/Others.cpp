@@ -63,8 +63,12 @@ void RemoveMissing(Desktop& desktop, const std::vector<OtherWindow>& windows)
 bool MayCover(Desktop& desktop, const OtherWindow& other, const DesktopWindow& question)
 {
     const DesktopWindow* const own = desktop.Known(other.own);
-    if (!own)
-        return other.isShown && other.className == u"Parlavo" && !IsEmpty(Intersection(other.rect, question.rect));
+    if (!own) {
+        constexpr LONG kFrame = 5; // around a shared part of the screen; so little hides nothing
+        const RECT covered = Intersection(other.rect, question.rect);
+        return other.isShown && other.className == u"Parlavo"
+            && std::min(covered.right - covered.left, covered.bottom - covered.top) > kFrame;
+    }
     const bool isMenu = own->windowClass->name == kMenuClass;
     return IsShown(*own) && own->owner != question.handle && (isMenu || !(own->extendedStyle & WS_EX_NOACTIVATE))
         && !IsEmpty(Intersection(isMenu ? own->rect : other.rect, question.rect));
