@@ -183,8 +183,14 @@ void MicrophoneRegistry::OnDefaultDeviceChanged()
 {
     Microphone* const microphone = FindDevice(FindDefault());
     for (MicrophoneInstance* const instance : m_instances) {
-        if (instance->isDefault && microphone && instance->Device() != microphone)
-            instance->SetDevice(microphone);
+        if (!instance->isDefault || !microphone || instance->Device() == microphone)
+            continue;
+        if (microphone->Instances().empty()) { // what scripts have set holds for it, too
+            instance->Device()->ChangeSettings([=](const MicrophoneSettings& before) {
+                microphone->ChangeSettings([&](MicrophoneSettings& settings) { settings = before; });
+            });
+        }
+        instance->SetDevice(microphone);
     }
 }
 
