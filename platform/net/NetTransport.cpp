@@ -112,7 +112,8 @@ static bool LeadsInside(int socket)
     sockaddr_in6 own = {}, other = {}; // or shorter ones of the older kind
     socklen_t ownLength = sizeof own, otherLength = sizeof other;
     getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownLength);
-    getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherLength);
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherLength) != 0)
+        return true; // it has gone already, and proves nothing
     const uint8_t* const bytes = other.sin6_addr.s6_addr;
     uint32_t old = reinterpret_cast<sockaddr_in&>(other).sin_addr.s_addr;
     if (IN6_IS_ADDR_V4MAPPED(&other.sin6_addr))
