@@ -73,8 +73,6 @@ bool HttpAnswer::ReadHeaders()
             return false;
         if (line.starts_with(' ') || line.starts_with('\t')) { // the one before goes on
             m_head.resize(m_head.size() - 2);
-            if (!m_headers.empty())
-                m_headers.back().second += line;
             continue;
         }
         const size_t colon = line.find(':');
