@@ -11,8 +11,9 @@
 TEST(NetTransport, NoNameLeadsFromTheInternetToMachinesBesideTheUser)
 {
     std::thread([] {
-        if (unshare(CLONE_NEWNS) != 0 || !EnterOwnNetwork())
-            GTEST_SKIP() << "networks of one's own aren't allowed here";
+        if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+            || !EnterOwnNetwork())
+            GTEST_SKIP() << "names or networks of one's own aren't allowed here";
         const std::filesystem::path names
             = std::filesystem::temp_directory_path() / ("hosts" + std::to_string(getpid()));
         const auto lead = [&](std::initializer_list<const char*> addresses) {
@@ -21,7 +22,6 @@ TEST(NetTransport, NoNameLeadsFromTheInternetToMachinesBesideTheUser)
                 file << each << " page.test\n";
         };
         lead({});
-        ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
         ASSERT_EQ(mount(names.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
         const int listener = socket(AF_INET6, SOCK_STREAM, 0);
         sockaddr_in6 address = {};
