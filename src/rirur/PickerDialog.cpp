@@ -38,6 +38,7 @@ constexpr DialogControlResource kControls[] = {
     { u"SysListView32", u"", kList, kRows, 0, 10, 80, 250, 110 },
     { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreenBox, kButton | BS_AUTOCHECKBOX, 0, 10, 196,
         250, 12 },
+    { u"STATIC", u"", kAsker, kLabel | SS_NOPREFIX, 0, 10, 216, 140, 10 },
     { u"BUTTON", u"S&hare", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 154, 214, 50, 14 },
     { u"BUTTON", u"&Cancel", IDCANCEL, kButton | WS_GROUP | BS_PUSHBUTTON, 0, 210, 214, 50, 14 },
 };
@@ -136,7 +137,7 @@ bool PickerDialog::Begin()
     }
     HideRefusedModes();
     if (m_rules.HasAdministratorLists()) // the only long caption
-        FitStaticTextHeight(m_dialog, kCaption, kApproved, { kList, kFullScreenBox, IDOK, IDCANCEL });
+        FitStaticTextHeight(m_dialog, kCaption, kApproved, { kList, kFullScreenBox, kAsker, IDOK, IDCANCEL });
     ShowCandidates(m_mode);
     if (m_mode != kShareDesktop) // which is chosen by its button alone
         CheckMode();
@@ -187,7 +188,7 @@ void PickerDialog::Stretch()
     if (more == 0)
         return;
     MoveDialogItemBy(m_dialog, 0, more, kList, false);
-    for (const int id : { int(kFullScreenBox), int(IDOK), int(IDCANCEL) })
+    for (const int id : { int(kFullScreenBox), int(kAsker), int(IDOK), int(IDCANCEL) })
         MoveDialogItemBy(m_dialog, 0, more, id, true);
 }
 

@@ -33,7 +33,8 @@ constexpr DialogControlResource kControls[] = {
     { u"STATIC", u"", kTabPlace, SS_LEFT, 0, 7, 7, 474, 18 },
     { u"STATIC", u"", kGrid, SS_LEFT, 0, 7, 28, 474, 232 },
     { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreenBox, kButton | BS_AUTOCHECKBOX, 0, 7, 266,
-        300, 12 },
+        190, 12 },
+    { u"STATIC", u"", kAsker, kLabel | SS_NOPREFIX, 0, 202, 267, 172, 10 },
     { u"BUTTON", u"S&hare", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 378, 264, 50, 14 },
     { u"BUTTON", u"&Cancel", IDCANCEL, kButton | BS_PUSHBUTTON, 0, 431, 264, 50, 14 },
 };

@@ -25,6 +25,7 @@
 #include "raster/BitmapImage.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/ScreenCaptureSource.h"
+#include "rirur/ShareDialog.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/testkit/TestPlayer.h"
@@ -188,10 +189,14 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     Share().options.suppressDialog = true;
     Share().ShowShareDialog("windows", "other.test");
     EXPECT_EQ(Share().Facts().windowCount, 0);
-    EXPECT_TRUE(PumpUntil([&] { // the end of the first share closes a question that opens late
+    HWND dialog = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { // the end of the first share closes a question that opens late
         Share().ShowShareDialog("windows", "other.test");
-        return FindWindowOf(u"Show your screen to other.test") != nullptr;
+        return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr;
     }));
+    char16_t asker[64];
+    GetDlgItemTextW(dialog, kAsker, asker, int(std::size(asker)));
+    EXPECT_EQ(std::u16string(asker), u"Asked by: other.test");
     // The program may end while the dialog is open.
 }
 

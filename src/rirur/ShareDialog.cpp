@@ -27,12 +27,12 @@ ShareDialog::ShareDialog(
     }
 }
 
-ShareChoice ShareDialog::Run(HWND owner, const std::u16string& guest, DialogThread& thread)
+ShareChoice ShareDialog::Run(HWND owner, const std::u16string& site, DialogThread& thread)
 {
     if (m_modes.empty())
         return {};
     m_thread = &thread;
-    m_guest = guest;
+    m_site = site;
     const INT_PTR answer
         = DialogBoxIndirectParamW(GetModuleHandleW(nullptr), &m_form, owner, Procedure, reinterpret_cast<LPARAM>(this));
     m_choice.isShared = answer == IDOK && !m_choice.selection.IsEmpty();
@@ -45,8 +45,7 @@ INT_PTR CALLBACK ShareDialog::Procedure(HWND dialog, UINT message, WPARAM wParam
         ShareDialog* const self = reinterpret_cast<ShareDialog*>(lParam);
         SetWindowLongPtrW(dialog, DWLP_USER, lParam);
         self->m_dialog = dialog;
-        if (!self->m_guest.empty())
-            SetWindowTextW(dialog, (u"Show your screen to " + self->m_guest).c_str());
+        SetDlgItemTextW(dialog, kAsker, (u"Asked by: " + self->m_site).c_str());
         const HWND box = GetDlgItem(dialog, kFullScreenBox);
         ShowWindow(box, self->m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
         SendMessageW(box, BM_SETCHECK, self->m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);

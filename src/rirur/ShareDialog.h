@@ -19,6 +19,7 @@ struct ShareCandidate {
 };
 
 // Of a box in both forms: whether attendees see the share as large as it goes.
+constexpr WORD kAsker = 544;
 constexpr WORD kFullScreenBox = 545;
 
 // What both forms of the picker have in common: what there is to choose from, and what becomes of
@@ -28,8 +29,7 @@ public:
     ShareDialog(const ShareDialog&) = delete;
     ShareDialog& operator=(const ShareDialog&) = delete;
 
-    // guest: the site that asks; empty when it is the opened movie
-    ShareChoice Run(HWND owner, const std::u16string& guest, DialogThread& thread);
+    ShareChoice Run(HWND owner, const std::u16string& site, DialogThread& thread);
 
 protected:
     ShareDialog(const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode);
@@ -57,7 +57,7 @@ private:
     const DialogResource& m_form;
     ShareLists m_lists; // owns the icons
     DialogThread* m_thread = nullptr;
-    std::u16string m_guest;
+    std::u16string m_site;
     std::vector<int> m_modes;
     ShareChoice m_choice;
 };

@@ -18,13 +18,13 @@ SharePicker::SharePicker(const ShareRules& rules)
 {
 }
 
-void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string guest)
+void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string site, bool isGuest)
 {
     m_isAsked = true;
     if (m_thread.IsOpen())
         return;
     m_choice = {};
-    if (!KnowsAllWindows() && guest.empty() && IsModeOffered(options, kShareDesktop)) {
+    if (!KnowsAllWindows() && !isGuest && IsModeOffered(options, kShareDesktop)) {
         ShareSelection desktop { .mode = kShareDesktop, .monitor = MonitorFromWindow(owner, MONITOR_DEFAULTTOPRIMARY) };
         m_rules.Guard(desktop, options.secureDesktopSharing);
         if (desktop.IsWholePicture()) { // the desktop itself asks what to show
@@ -32,9 +32,9 @@ void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, 
             return;
         }
     }
-    m_thread.Start([=, this, guest = std::move(guest)] {
-        m_choice = IsDwmPickerActive() ? ScreenShareChooser(m_rules, options, mode).Run(owner, guest, m_thread)
-                                       : PickerDialog(m_rules, options, mode).Run(owner, guest, m_thread);
+    m_thread.Start([=, this, site = std::move(site)] {
+        m_choice = IsDwmPickerActive() ? ScreenShareChooser(m_rules, options, mode).Run(owner, site, m_thread)
+                                       : PickerDialog(m_rules, options, mode).Run(owner, site, m_thread);
     });
 }
 

@@ -23,8 +23,8 @@ public:
     explicit SharePicker(const ShareRules& rules);
 
     // mode: kShareDesktop, kShareWindows or kShareApplications, when that is offered. One that is
-    // open stays as it is. guest: the site that asks, when it isn't the meeting.
-    void Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string guest);
+    // open stays as it is. site: that asks.
+    void Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string site, bool isGuest);
     void Close() { m_thread.Close(); }    // as if it was cancelled
     bool TakeChoice(ShareChoice& choice); // false while it is open, and when there is none
 
