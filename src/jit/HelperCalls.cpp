@@ -629,7 +629,6 @@ Atom jitRestElement(Env* env, const Multiname* name, Atom key, uint32_t* array, 
 
 void SetXmlNamespace(CallStackLink* link, Namespace* ns)
 {
-    MakePermanent(ns); // functions made here keep it, and names in lists of XML
     link->xmlNamespace = ns;
     link->owner |= CallStackLink::kHasXmlNamespace;
 }

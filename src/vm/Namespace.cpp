@@ -9,6 +9,7 @@ Namespace::Namespace(Atom prefix, String* uri, NamespaceKind kind, uint32_t apiV
     , m_apiVersion(apiVersion)
 {
     WriteBarrierCountedSlot(&m_uri, ToWord(uri) | uint32_t(kind));
+    MakePermanent(this); // names keep it, which count nothing
 }
 
 Namespace::~Namespace()

@@ -280,12 +280,8 @@ Namespace* AbcParser::Reader::readNamespace()
     const uint32_t name = readIndex(m_pool->stringCount(), ScriptError::WrongPoolIndex);
     String* uri = m_pool->getString(name);
 
-    if (kind == NamespaceKind::Private) {
-        // Each entry is a namespace of its own. Nothing else counts references to it.
-        Namespace* const ns = new (m_core->collector, kGCTracedObject) Namespace(kNullAtom, uri, kind, 0);
-        MakePermanent(ns);
-        return ns;
-    }
+    if (kind == NamespaceKind::Private) // each entry is a namespace of its own
+        return new (m_core->collector, kGCTracedObject) Namespace(kNullAtom, uri, kind, 0);
     if (name == 0)
         return m_core->internNamespace(
             m_core->newNamespace(m_core->strings.undefined, kind, m_core->currentApiVersion()));

@@ -486,7 +486,6 @@ Atom Interpreter::newClass(const RunningMethod& run, const uint32_t* words)
 
 void Interpreter::setXmlNamespace(RunningMethod& run, Namespace* ns)
 {
-    MakePermanent(ns); // functions made here keep it, and names in lists of XML
     run.link.xmlNamespace = ns;
     run.link.owner |= CallStackLink::kHasXmlNamespace;
 }
