@@ -449,9 +449,12 @@ String* AbcPool::getMethodName(uint32_t method)
 
 // --- Definitions
 
-static void RememberIn(MultinameTable& table, const String* name, const Namespace* ns, uint32_t value)
+// For all API versions: an answer for another one would take its place, and compiled code relies on it.
+static void RememberIn(MultinameTable& table, VMCore* core, const String* name, const Namespace* ns, uint32_t value)
 {
-    table.add(const_cast<String*>(name), const_cast<Namespace*>(ns), value);
+    Namespace* const own = const_cast<Namespace*>(ns);
+    table.add(const_cast<String*>(name),
+        ns->isPrivate() ? own : core->internNamespace(core->newNamespace(own->uri(), own->kind(), 0)), value);
 }
 
 Traits* AbcPool::findClass(const String* name, const Namespace* ns, bool cache)
@@ -462,7 +465,7 @@ Traits* AbcPool::findClass(const String* name, const Namespace* ns, bool cache)
     if (!type)
         type = FromWord<Traits>(m_ownClasses.get(name, ns));
     if (type && cache)
-        RememberIn(m_cachedClasses, name, ns, ToWord(type));
+        RememberIn(m_cachedClasses, m_core, name, ns, ToWord(type));
     return type;
 }
 
@@ -499,7 +502,7 @@ MethodInfo* AbcPool::findScript(const String* name, const Namespace* ns, bool ca
     if (!script)
         script = FromWord<MethodInfo>(m_ownScripts.get(name, ns));
     if (script && cache)
-        RememberIn(m_cachedScripts, name, ns, ToWord(script));
+        RememberIn(m_cachedScripts, m_core, name, ns, ToWord(script));
     return script;
 }
 

@@ -210,6 +210,41 @@ TEST_P(MachineRunTest, CallsWhatTheObjectHasByThatName)
     EXPECT_EQ(machine.run(WriteAbc(members.file)), "base sub\n");
 }
 
+// Blocks may define a name for several API versions. What was compiled for one definition doesn't take another.
+TEST_P(MachineRunTest, GoesOnWithTheDefinitionThatItKnows)
+{
+    const auto versioned = [](const char* text) {
+        scriptc::AbcFile file = MembersOfBlock(CompileForMachine("versions.sl3", text)).file;
+        for (scriptc::AbcNamespace& ns : file.namespaces) {
+            if (file.strings[ns.name] == "newer" || file.strings[ns.name] == "older")
+                ns.kind = scriptc::NamespaceKind::Internal;
+        }
+        for (std::string& name : file.strings)
+            name = name == "newer" ? "u\xee\x8a\x9a" : name == "older" ? "u\xee\x8a\x94" : name == "y" ? "x" : name;
+        return file;
+    };
+    scriptc::AbcFile first = versioned(R"(
+        package newer { public var x:int = 5; }
+        package older { public var y:*; }
+        package own { var z:int; }
+        Object.prototype.number = function():int { return newer.x; };
+        Object.prototype.text = function():* { return older.y; };
+        trace({}.number());
+    )");
+    first.scripts[1].traits.clear();
+    const scriptc::AbcFile second = versioned(R"(
+        package older { public var y:String = "text"; }
+        package own { var z:int; }
+        try { const s:* = {}; s.text(); } catch (e:ReferenceError) { }
+        trace({}.number());
+    )");
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
+    EXPECT_EQ(machine.run(WriteAbc(first)), "5\n");
+    EXPECT_EQ(machine.run(WriteAbc(second)), "5\n");
+}
+
 // Scripts can't name the scopes of functions, but other blocks can hand them out. They have neither
 // methods nor a prototype.
 TEST_P(MachineRunTest, ScopesPassForObjects)
