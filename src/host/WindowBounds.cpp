@@ -224,6 +224,8 @@ void NativeWindowHost::OnMoved()
 
 void NativeWindowHost::LimitSize(MINMAXINFO& limits)
 {
+    if (m_isDocked) // its edge says how large it is
+        return;
     limits.ptMinTrackSize = { m_minWidth, m_minHeight };
     const bool isFree
         = m_isCreated && (IsZoomed(m_window) || IsFullScreen() || m_stageHost.Window().IsChangingFullScreen());
