@@ -248,7 +248,6 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_EQ(dock(100), GetSystemMetrics(SM_CXSCREEN) / 2);
     enter([&] {
         Player().Window()->SetTransparent(true);
-        Player().Window()->ShowThatMovieListens();
         EXPECT_FALSE(Player().Window()->transparent) << "it has no frame either";
         Player().Window()->DockWindow(false, true, 100);
         Player().Window()->SetMinSize(3000, 3000);

@@ -240,8 +240,6 @@ void NativeWindowHost::SetVisible(bool visible)
 
 void NativeWindowHost::ShowThatMovieListens()
 {
-    if (m_isDocked) // it has no frame: a transparent one could be there unseen
-        SetTransparent(false);
     if (!std::exchange(m_isHiddenByMovie, false) || IsVisible())
         return;
     m_keepHidden = false;
@@ -273,6 +271,7 @@ void NativeWindowHost::SetAlwaysInFront(bool inFront)
 
 void NativeWindowHost::SetTransparent(bool on)
 {
+    on = on && !m_isDocked; // it has no frame: a transparent one would be there unseen, and take clicks and keys
     if (on == transparent)
         return;
     const LONG_PTR style = GetWindowLongPtrW(m_window, GWL_EXSTYLE);
