@@ -610,7 +610,7 @@ SharedCursor ScreenShare::Cursor()
     CURSORINFO facts {};
     facts.cbSize = sizeof facts;
     const RECT area = CaptureRectOf(m_windows.Selection());
-    if (!GetCursorInfo(&facts) || !m_windows.MayClickAt(facts.ptScreenPos))
+    if (m_state != ScreenShareFacts::kSharing || !GetCursorInfo(&facts) || !m_windows.MayClickAt(facts.ptScreenPos))
         return m_lastCursor;
     SharedCursor cursor = { facts.ptScreenPos.x - area.left, facts.ptScreenPos.y - area.top };
     for (int i = 0; i < int(std::size(shapes)); i++) {
@@ -622,9 +622,12 @@ SharedCursor ScreenShare::Cursor()
     return cursor;
 }
 
-// Nobody can tell where other programs have theirs.
+// Nobody can tell where other programs have theirs. In a text that isn't shared its steps would tell the letters.
 bool ScreenShare::FindCaret(SharedCaret& caret)
 {
+    caret = {};
+    if (!m_windows.MayType())
+        return true;
     GUITHREADINFO facts {};
     facts.cbSize = sizeof facts;
     if (!GetGUIThreadInfo(0, &facts))

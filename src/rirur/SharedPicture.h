@@ -41,7 +41,7 @@ private:
         bool isWhole = false; // all of the screen, else windows
         RECT area {};
         std::vector<SharedWindows::Entry> windows;
-        HWND player = nullptr;
+        HWND player = nullptr; // it is covered in a desktop; null: nobody knows where it is
 
         bool IsSame(const View& other) const;
         bool IsShared(POINT point) const;
