@@ -61,6 +61,11 @@ int MicrophoneInstance::ActivityLevel() const
     return IsMuted() ? -1 : m_microphone->ActivityLevel();
 }
 
+int MicrophoneInstance::VoiceDetected() const
+{
+    return IsMuted() ? -1 : m_microphone->VoiceDetected();
+}
+
 MicrophoneSettings MicrophoneInstance::Settings() const
 {
     MicrophoneSettings settings = m_microphone->Settings();

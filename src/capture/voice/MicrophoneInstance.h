@@ -47,6 +47,7 @@ public:
     void SetDevice(Microphone* microphone);
     bool IsMuted(bool ask = false) const; // the user doesn't allow it
     int ActivityLevel() const;            // 0 to 100; -1 while it doesn't record
+    int VoiceDetected() const;            // 1 yes, 0 no, -1 nobody can tell
 
     // As the scripts see them. What they change before the user allows the microphone counts from then on.
     MicrophoneSettings Settings() const;

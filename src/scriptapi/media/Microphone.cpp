@@ -246,7 +246,7 @@ bool MicrophoneObject::get_nonLinearProcessing()
 
 int32_t MicrophoneObject::get_voiceDetected()
 {
-    return m_microphone ? m_microphone->Device()->VoiceDetected() : -1;
+    return m_microphone ? m_microphone->VoiceDetected() : -1;
 }
 
 void MicrophoneObject::setEchoOptions(int32_t mode, int32_t path, bool isNonLinear)
