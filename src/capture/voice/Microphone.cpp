@@ -180,15 +180,15 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     const bool isLoud = mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100;
     m_voiceDetected = isLoud ? provider.VoiceDetected() : std::min(provider.VoiceDetected(), 0);
     NoteSilence(index == kStage || isLoud);
-    bool mayRecord = false;
+    bool isOnStage = false;
     {
         const LockGuard guard(m_instancesLock);
         for (MicrophoneInstance* const instance : m_instances) {
             instance->TakeSamples(samples, m_silence.IsSilent());
-            mayRecord |= instance->IsListening() && instance->mayRecord;
+            isOnStage |= instance->IsOnStage();
         }
     }
-    if (index != kStage && mayRecord) // a recording of a meeting must hold this person, too
+    if (index != kStage && isOnStage)
         m_globals.microphones->stage.Write(this, samples.data(), int(samples.size()), 1, rate);
     if (m_silence.IsSilent()) {
         m_clock.EndRun();

@@ -18,7 +18,7 @@
 
 MicrophoneInstance::MicrophoneInstance(CorePlayer& player, Microphone* microphone, bool isDefault)
     : DeviceInstance(player, ScriptObject::kMicrophone, "Microphone", isDefault)
-    , mayRecord(SecurityContext::MayRecord(player.CurrentContext()))
+    , m_mayRecord(SecurityContext::MayRecord(player.CurrentContext()))
     , m_microphone(microphone)
 {
     AddMicrophoneProperties(Object());
@@ -276,6 +276,12 @@ void MicrophoneInstance::ServiceSamples()
 }
 
 // ---- The microphone's thread
+
+bool MicrophoneInstance::IsOnStage()
+{
+    const LockGuard guard(m_lock);
+    return m_mayRecord && m_isListening && std::ranges::any_of(m_senders, &VoiceSender::NeedsDevice);
+}
 
 void MicrophoneInstance::Deliver(const VoicePacket& packet)
 {

@@ -40,7 +40,6 @@ public:
 
     static MicrophoneInstance* Of(const ScriptObject* object); // null for any other object
 
-    const bool mayRecord;     // the opened movie, with the stage's sound
     SoundTransform transform; // of what SL3 content lets be heard
 
     Microphone* Device() const { return m_microphone; }
@@ -76,6 +75,7 @@ public:
 
     // ---- The microphone's thread
 
+    bool IsOnStage(); // others hear it by the opened movie: a recording of a meeting must hold this person, too
     void Deliver(const VoicePacket& packet);
     void TakeSamples(const std::vector<int16_t>& samples, bool isSilent);
     void NoteActivity() { m_hasActivity = true; }
@@ -93,6 +93,7 @@ private:
         MicrophoneSettings to;
     };
 
+    const bool m_mayRecord; // the opened movie, with the stage's sound
     Microphone* m_microphone;
     std::optional<Wishes> m_wishes;   // from before the user allows it
     EngineWishes m_engineWishes;      // likewise
