@@ -180,8 +180,8 @@ void NativeWindowHost::SendMouseUp()
 
 bool NativeWindowHost::StartLoop(WPARAM command)
 {
-    // Meanwhile the mouse and the keyboard of the whole desktop belong to the move.
-    if (IsZoomed(m_window) || GetAsyncKeyState(VK_LBUTTON) >= 0)
+    // Meanwhile the mouse and the keyboard of the whole desktop belong to the move. Its press was on the movie.
+    if (IsZoomed(m_window) || !m_player.input.mouseButtonDown[0] || GetAsyncKeyState(VK_LBUTTON) >= 0)
         return false;
     m_inMoveLoop = true;
     SendMouseUp();
