@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
+class SoundServer;
 struct _snd_pcm;
 
 // A device that records.
@@ -16,7 +18,7 @@ public:
     static std::vector<Entry> List(); // the user's default one first
 
     RecordingDevice(const std::string& device, int rate, int channels);
-    ~RecordingDevice() { Close(); }
+    ~RecordingDevice();
     RecordingDevice(const RecordingDevice&) = delete;
     RecordingDevice& operator=(const RecordingDevice&) = delete;
 
@@ -32,5 +34,6 @@ private:
     const std::string m_name;
     const int m_rate;
     const int m_channels;
+    std::unique_ptr<SoundServer> m_server; // of the default device
     _snd_pcm* m_device = nullptr;
 };
