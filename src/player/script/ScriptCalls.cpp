@@ -199,7 +199,9 @@ SecurityContext* CallBuilder::ContextOf(ScriptObject* function) const
 // other function for the one that it was made for; when that has gone, for the caller.
 SecurityContext* CallBuilder::UserOf(ScriptFunction* function) const
 {
-    SecurityContext* const caller = m_player.machine.UserContext();
+    const ScriptMachine& machine = m_player.machine;
+    SecurityContext* const caller
+        = m_player.calls.WorksForOthers() ? +machine.actionFrame->user : machine.UserContext();
     if (function->runsInCallersContext)
         return caller;
     const ScriptObject* const self

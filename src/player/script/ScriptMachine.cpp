@@ -51,8 +51,9 @@ SecurityContext* ScriptMachine::UserContext() const
 {
     SecurityContext* const code = m_player.CurrentContext();
     const ActionFrame* const frame = actionFrame;
-    // The player itself may work for another one in the meantime.
-    const bool isOfFrame = frame && frame->user && frame->entry && frame->entry->context == code;
+    // The player itself may work for another one in the meantime, and a guest's built-in function for the page.
+    const bool isOfFrame = frame && frame->user && frame->entry && frame->entry->context == code && code
+        && frame->user->domain == code->domain;
     return isOfFrame ? static_cast<SecurityContext*>(frame->user) : code;
 }
 
