@@ -52,8 +52,8 @@ bool GroupObjects::Take(const std::string& peerId, std::string_view message)
         m_mayAsk = true;
         return true;
     }
-    const double index = ReadNumber(in);
-    const double id = type == kRequest ? ReadNumber(in) : index;
+    const auto index = uint64_t(ReadNumber(in));
+    const double id = type == kRequest ? ReadNumber(in) : double(index);
     if (in.Failed())
         return false;
     if (type == kRequest)
@@ -76,14 +76,17 @@ void GroupObjects::ChangeHave(bool adds, uint64_t first, uint64_t last)
     m_hasChanged = true;
 }
 
-void GroupObjects::OnRequest(const std::string& peerId, double index, double id)
+void GroupObjects::OnRequest(const std::string& peerId, uint64_t index, double id)
 {
     constexpr ptrdiff_t kMostAsked = 32; // by a neighbour, unanswered
     const auto isOfSame = [&](const auto& asked) { return asked.second.peerId == peerId; };
     if (std::ranges::count_if(m_asked, isOfSame) >= kMostAsked)
         m_asked.erase(std::ranges::find_if(m_asked, isOfSame)); // this neighbour gave its oldest wish up long ago
-    m_asked[m_nextRequest] = { peerId, id, index };
-    m_tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++, false, peerId });
+    m_asked[m_nextRequest] = { peerId, id };
+    if (m_has.Contains(index))
+        m_tell({ GroupEvent::wanted, {}, {}, double(index), m_nextRequest++, false, peerId });
+    else // scripts would answer with whatever stands there
+        Answer(m_nextRequest++, nullptr);
 }
 
 void GroupObjects::Answer(uint32_t requestId, const std::string_view* value)

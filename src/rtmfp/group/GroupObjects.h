@@ -67,7 +67,6 @@ private:
     struct Asked { // by a neighbour
         std::string peerId;
         double id;
-        double index;
     };
 
     void TellHave(const std::string& peerId);
@@ -76,7 +75,7 @@ private:
     size_t WishesTo(const std::string& peerId) const;
     void Ask(uint64_t index, const std::string& peerId);
     void AskOthersToo();
-    void OnRequest(const std::string& peerId, double index, double id);
+    void OnRequest(const std::string& peerId, uint64_t index, double id);
     void OnObject(const std::string& peerId, uint64_t index, std::string_view value);
     void OnDenied(const std::string& peerId, uint64_t index);
     void OnFailed(const std::string& peerId, uint64_t index);
