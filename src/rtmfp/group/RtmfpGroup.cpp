@@ -360,31 +360,34 @@ bool RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const st
     return isSent;
 }
 
-bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint64_t nowMs)
+std::optional<std::string> RtmfpGroup::Post(const std::string& salt, std::string_view value, uint64_t nowMs)
 {
     const LockGuard guard(m_lock);
     std::string message(1, char(kPost));
-    AppendText(message, messageId);
+    AppendText(message, salt);
     message += value;
+    const std::string id = DigestOf(message);
     if (!specifier.hasPosting || !m_mayPost || message.size() > RtmfpSendFlow::kMaxMessage
-        || !m_seenPosts.IsNew(DigestOf(message), {}, nowMs))
-        return false;
+        || !m_seenPosts.IsNew(id, {}, nowMs))
+        return {};
     m_nowMs = nowMs;
-    return SendPost(message, value.size(), {}) || m_neighbors.Count() == 0;
+    const bool isSent = SendPost(message, value.size(), {}) || m_neighbors.Count() == 0;
+    return isSent ? std::optional(HexOf(id)) : std::nullopt;
 }
 
 bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
 {
     SerialStream in(message.data() + 1, message.size() - 1);
-    const std::string messageId(ReadText(in));
+    ReadText(in); // the salt
     const std::string_view value = ReadRest(in);
-    if (in.Failed() || messageId.size() > 2 * Sha256::kSize || value.empty() || !specifier.hasPosting)
+    if (in.Failed() || value.empty() || !specifier.hasPosting)
         return false;
     m_rates[kPostIn].Add(value.size(), m_nowMs);
     m_rates[kPostControlIn].Add(message.size() - value.size(), m_nowMs);
-    // Known by its whole text, so that another message under the same name can't hide it.
-    if (m_seenPosts.IsNew(DigestOf(message), peerId, m_nowMs)) {
-        m_listeners.Tell({ GroupEvent::posting, messageId, std::string(value), 0, 0, false, peerId });
+    // Known by its whole text, so that no other message can hide it, or take its place in a page.
+    const std::string id = DigestOf(message);
+    if (m_seenPosts.IsNew(id, peerId, m_nowMs)) {
+        m_listeners.Tell({ GroupEvent::posting, HexOf(id), std::string(value), 0, 0, false, peerId });
         if (SendPost(std::string(message), value.size(), peerId))
             Charge(peerId, message.size());
     }

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <random>
 #include <string>
 #include <string_view>
@@ -86,7 +87,9 @@ public:
 
     // ---- What scripts do; values are in AMF
 
-    bool Post(const std::string& messageId, std::string_view value, uint64_t nowMs); // false: nobody gets it
+    // Answers the message's ID, by which everybody knows it; null: nobody gets it. The salt makes it another one than
+    // that of the same value before.
+    std::optional<std::string> Post(const std::string& salt, std::string_view value, uint64_t nowMs);
     Sent SendToNearest(const std::string& address, std::string_view value);
     Sent SendToNeighbor(Mode mode, std::string_view value);
     void SetExact(bool isExact) { m_isExact = isExact; } // takes messages to its own address only

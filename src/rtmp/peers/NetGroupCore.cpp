@@ -191,12 +191,11 @@ bool NetGroupCore::WriteValue(const ScriptValue& value, std::string& out)
 
 std::string NetGroupCore::Post(const ScriptValue& message)
 {
-    constexpr size_t kIdBytes = 32;
-    std::string value, random(kIdBytes, 0);
-    const bool isPosted = WriteValue(message, value)
-        && PlatformRandomSource().Fill(random.data(), kIdBytes) == PlatformRandomSource::kOk
-        && m_group->Post(HexOf(random), value, GetClockMs());
-    return isPosted ? HexOf(random) : "error";
+    constexpr size_t kSaltBytes = 32;
+    std::string value, salt(kSaltBytes, 0);
+    const bool isReady = WriteValue(message, value)
+        && PlatformRandomSource().Fill(salt.data(), kSaltBytes) == PlatformRandomSource::kOk;
+    return (isReady ? m_group->Post(salt, value, GetClockMs()) : std::nullopt).value_or("error");
 }
 
 static const char* TextOf(RtmfpGroup::Sent sent)
