@@ -78,10 +78,13 @@ bool GroupSpecifier::ReadOptions(std::string_view bytes)
         option.value = ReadRest(inner);
         if (inner.Failed())
             return false;
-        if (option.type == kPublishHash || option.type == kPostingHash)
-            hashes[option.type == kPostingHash] = option.value;
-        else if (option.type == kPublishPassword || option.type == kPostingPassword)
+        const bool isOfName = name.size() == bytes.size();
+        if (option.type == kPublishPassword || option.type == kPostingPassword)
             passwords[option.type == kPostingPassword] = option.value;
+        else if (!isOfName && option.type != kMulticastAddress && option.type != kMemberPeer)
+            continue;
+        else if (option.type == kPublishHash || option.type == kPostingHash)
+            hashes[option.type == kPostingHash] = option.value;
         else
             Take(option);
     }

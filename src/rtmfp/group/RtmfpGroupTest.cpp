@@ -82,6 +82,10 @@ TEST(GroupSpecifier, TextsOfAllSorts)
     EXPECT_EQ(stranger.id, member.id);
     EXPECT_FALSE(stranger.mayPost);
     EXPECT_TRUE(member.mayPost && member.mayPublish);
+    // Nobody chooses another password there, or whether the user is asked.
+    const GroupSpecifier liar(name + "2107" + HexOf(DigestOf("x")) + "021778" + "010d");
+    EXPECT_EQ(liar.id, member.id);
+    EXPECT_FALSE(liar.mayPost || liar.isWithoutPeers);
 }
 
 // Or content could send datagrams to any port of any machine.
