@@ -137,6 +137,7 @@ public:
     bool isOnDisplay = false;    // the display knows it: it has been shown
     bool isCutOff = false;       // by a monitor that went or shrank, until it has come back into sight
     DWORD seenAt = 0;            // since when it can be seen, as GetTickCount(); 0: not yet
+    bool isHidden = false;       // by another program's window
     RECT damage = {};            // of the store, since the display took it
 
     int Width() const { return rect.right - rect.left; }

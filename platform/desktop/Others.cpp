@@ -74,6 +74,14 @@ bool MayCover(Desktop& desktop, const OtherWindow& other, const DesktopWindow& q
         && !IsEmpty(Intersection(isMenu ? own->rect : other.rect, question.rect));
 }
 
+// Another program's may stay there, and let clicks through. Once it goes, they may still be meant for it.
+bool Hides(const OtherWindow& other, const DesktopWindow& question)
+{
+    const POINT middle
+        = { (question.rect.left + question.rect.right) / 2, (question.rect.top + question.rect.bottom) / 2 };
+    return !other.own && other.isShown && PtInRect(&other.rect, middle);
+}
+
 } // namespace
 
 void RemoveForeign(Desktop& desktop, DesktopWindow& window)
@@ -108,7 +116,9 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
                 window->frame = other.rect;
                 const bool isCovered = std::any_of(
                     windows.data(), &other, [&](const OtherWindow& each) { return MayCover(*desktop, each, *window); });
-                if (isCovered || !window->seenAt)
+                const bool wasHidden = std::exchange(window->isHidden,
+                    std::any_of(windows.data(), &other, [&](const OtherWindow& each) { return Hides(each, *window); }));
+                if (isCovered || !window->seenAt || (wasHidden && !window->isHidden))
                     window->seenAt = isCovered ? 0 : GetTickCount() | 1;
             }
             if (!other.own || IsCaptionStrip(*window)) {
