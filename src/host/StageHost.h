@@ -86,7 +86,7 @@ public:
     // Cut, copy and their like, as an event of the object. False when it is none for it.
     bool SendEditCommand(const KeyEventRecord& key, SObject* target);
 
-    bool OnKeyDown(const KeyEventRecord& key, bool& takenByText);
+    bool OnKeyDown(const KeyEventRecord& key, bool isRepeat, bool& takenByText);
     bool OnKeyUp(const KeyEventRecord& key);
     // Characters and special keys, after OnKeyDown.
     bool OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown);

@@ -143,7 +143,7 @@ private:
     LRESULT HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam);
     void HandleQueueMessage(HWND window, UINT message, WPARAM wParam);
     bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-    void OnKeyMessage(int key, bool down);
+    void OnKeyMessage(int key, bool down, bool isRepeat);
     void OnChar(int character);
     IntPoint MapToSourceRect(IntPoint point) const; // from the window's to the stage's pixels
     void OnMouseMove(HWND window, IntPoint point);

@@ -8,6 +8,7 @@
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
 #include "memory/Instead.h"
+#include "platform/desktop/Keys.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieWishes.h"
@@ -128,7 +129,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         return 1;
     case WM_KEYDOWN:
     case WM_KEYUP:
-        OnKeyMessage(int(wParam), message == WM_KEYDOWN);
+        OnKeyMessage(int(wParam), message == WM_KEYDOWN, lParam & kWasDown);
         if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !wishes.trapsAllKeys)
             OpenMenuByKey(*this, handle, int(wParam));
         FinishInput();
@@ -246,7 +247,7 @@ static bool TypesOther(int key)
     return key == VK_SPACE && PeekMessageW(&typed, nullptr, WM_CHAR, WM_CHAR, PM_NOREMOVE) && typed.wParam != VK_SPACE;
 }
 
-void WinPlayer::OnKeyMessage(int key, bool down)
+void WinPlayer::OnKeyMessage(int key, bool down, bool isRepeat)
 {
     const KeyEventRecord record = BuildKeyEventRecord(key, true);
     if (!down) {
@@ -254,7 +255,7 @@ void WinPlayer::OnKeyMessage(int key, bool down)
         return;
     }
     bool takenByText = false;
-    m_stageHost->OnKeyDown(record, takenByText);
+    m_stageHost->OnKeyDown(record, isRepeat, takenByText);
     // Characters follow as messages of their own.
     if (!takenByText && record.special && !TypesOther(key))
         m_stageHost->OnKeyPress(record, true);
