@@ -271,6 +271,7 @@ void NetStream::AttachDisplay(SObject* node, bool replace)
     if (NetStream* const other = ShownBy(node); other && other != this)
         other->DetachDisplay(node);
     node->SetVideoStream(this);
+    node->SetVideoSource(nullptr); // a camera's picture goes, too
     node->SetVideoSource(m_picture);
     m_displays.Add(m_player->collector, Collector::GetWeakHandle(node));
     m_playback->SetDeblocking(node->GetVideoDeblocking());

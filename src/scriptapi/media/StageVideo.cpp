@@ -35,6 +35,7 @@ void StageVideoObject::attachNetStream(NetStreamObject* netStream)
     if (m_source == netStream)
         return;
     m_source = netStream;
+    m_image.PurgeBits(); // else a film that stands still takes the other one's picture for its own
     m_serial = 0;
     m_hasPicture = false;
     m_isChanged = true;

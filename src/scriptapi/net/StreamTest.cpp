@@ -65,12 +65,12 @@ join(function (sender:NetStream):void {
 namespace {
 
 // Tenths of a second of one brightness, with sound. Or of two views side by side, a black and a white one.
-Bytes MakeFilm(bool isStereo = false, int tenths = 5)
+Bytes MakeFilm(bool isStereo = false, int tenths = 5, uint8_t brightness = 126)
 {
     TestPictures pictures;
     FlvMaker flv;
     flv.Event(0, "onMetaData", 7);
-    Bytes luma(TestPictures::kWidth * TestPictures::kHeight, 126);
+    Bytes luma(TestPictures::kWidth * TestPictures::kHeight, brightness);
     for (size_t i = 0; isStereo && i < luma.size(); i++)
         luma[i] = i % TestPictures::kWidth < TestPictures::kWidth / 2 ? 16 : 235;
     for (int i = 0; i < tenths; i++) {
@@ -475,4 +475,48 @@ TEST(SL3Streams, FilmsShowBelowTheStage)
 {
     ShowBelowTheStage(MakeFilm(), 0x808080);
     ShowBelowTheStage(MakeFilm(true), 0x00ffff);
+}
+
+// The first one stands still meanwhile. Who may film the stage follows the film that is attached.
+TEST(SL3Streams, FilmsComeBackBelowTheStage)
+{
+    constexpr uint8_t kBlack = 16;
+    StreamStage stage;
+    const std::pair<const char*, Bytes> films[]
+        = { { "/grey.flv", MakeFilm() }, { "/black.flv", MakeFilm(false, 5, kBlack) } };
+    for (const auto& [name, film] : films)
+        std::ofstream(stage.folder + name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
+    DisplayContext& display = *stage.player->mainDisplay;
+    display.stageWidth = display.stageHeight = 100;
+    stage.Start(R"(
+            this.stage.scaleMode = "noScale";
+            this.stage.align = "TL";
+            const place:Object = this.stage.stageVideos[0], port:Object = place.viewPort;
+            port.width = port.height = 40;
+            place.viewPort = port;
+            removeChild(video);
+            const black:NetStream = new NetStream(connection), next:Array = [black, stream];
+            black.client = stream.client;
+            this.stage.addEventListener("mouseDown", function (event:Object):void {
+                place.attachNetStream(next.shift());
+            });
+            place.attachNetStream(stream);
+            stream.play('grey.flv');
+            black.play('black.flv');
+)");
+    display.RecalcStageLayout(DisplayContext::kLayoutSize);
+    const auto brightness = [&] {
+        MemorySurface picture(100, 100, kSurfaceRgb32);
+        display.DrawRegion(&picture, 0, 0, 100, 100);
+        return int(picture.At(20, 20) & 255);
+    };
+    const std::string_view end = "Complete\n"; // of both
+    stage.PlayUntil([&] { return stage.traces.find(end) != stage.traces.rfind(end); });
+    for (const int wanted : { 128, 0, 128 }) {
+        stage.PlayUntil([&] { return std::abs(brightness() - wanted) <= 4; });
+        stage.player.RunFrames(2); // the last picture arrives, too
+        EXPECT_NEAR(brightness(), wanted, 4);
+        stage.player->input.DispatchMouseEvent(&display, MouseAction::down, 90, 90, nullptr);
+    }
 }
