@@ -59,7 +59,7 @@ static bool TakeHeldPicture(H264Decoder* decoder, H264Picture& out)
     return false;
 }
 
-// Calls the function with each NAL unit up to the first slice, which tells what all others are.
+// Calls the function with each NAL unit.
 template <class Function> static void ForEachNal(const std::vector<uint8_t>& unit, Function function)
 {
     constexpr int kTypeMask = 0x1f;
@@ -70,10 +70,7 @@ template <class Function> static void ForEachNal(const std::vector<uint8_t>& uni
     };
     for (const uint8_t* begin = findStart(unit.data()); end - begin > 3;) {
         const uint8_t* const next = findStart(begin + 3);
-        const int type = begin[3] & kTypeMask;
-        function(Nal { type, begin, next });
-        if (type == kSlice || type == kIdrSlice)
-            return;
+        function(Nal { begin[3] & kTypeMask, begin, next });
         begin = next;
     }
 }
@@ -91,18 +88,27 @@ static uint32_t NumberOf(const Nal& nal)
     return uint32_t(bits >> (31 - 2 * zeros)) - 1;
 }
 
-// Keeps its parameters. True when its picture refers to none before it.
+// Keeps its parameters. True when its picture refers to none before it. Parameters behind a slice belong to another
+// picture, and in the middle of this one the codec writes beyond its memory: the unit ends there.
 static bool LookAtUnit(H264Decoder* decoder)
 {
     constexpr uint32_t kMostSets = 256;
     constexpr ptrdiff_t kMostBytes = 4096; // real ones have a few dozen
-    bool isIdr = false;
+    bool isIdr = false, hasSlice = false;
+    const uint8_t* end = nullptr;
     ForEachNal(decoder->unit, [&](const Nal& nal) {
-        isIdr |= nal.type == kIdrSlice;
         const bool isSet = nal.type == kSequenceParameters || nal.type == kPictureParameters;
+        if (isSet && hasSlice && !end)
+            end = nal.begin;
+        if (end)
+            return;
+        isIdr |= nal.type == kIdrSlice && !hasSlice;
+        hasSlice |= nal.type == kSlice || nal.type == kIdrSlice;
         if (isSet && nal.end - nal.begin <= kMostBytes && NumberOf(nal) < kMostSets)
             decoder->parameters[{ nal.type, NumberOf(nal) }].assign(nal.begin, nal.end);
     });
+    if (end)
+        decoder->unit.resize(size_t(end - decoder->unit.data()));
     return isIdr;
 }
 

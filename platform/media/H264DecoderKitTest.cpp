@@ -184,3 +184,17 @@ TEST(H264DecoderKit, ShowsAllPicturesOfShortShots)
         }
     }
 }
+
+// With those of another size behind a picture, the codec wrote beyond its memory.
+TEST(H264DecoderKit, EndsAUnitWhereOtherParametersFollow)
+{
+    PlainFilm film(2), other(3);
+    Bytes unit = film.Headers();
+    for (const Bytes& next :
+        { film.Picture(PlainFilm::kIdr, 0, 50), other.Headers(), other.Picture(PlainFilm::kIdr, 0, 60) })
+        unit.insert(unit.end(), next.begin(), next.end());
+    Viewer viewer;
+    viewer.Put(0, unit);
+    viewer.Drain();
+    EXPECT_EQ(viewer.seen, (std::vector<std::pair<int, int>> { { 0, 50 } }));
+}
