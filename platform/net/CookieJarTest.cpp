@@ -56,10 +56,10 @@ TEST(CookieJar, ReplacesAndKeepsFew)
     EXPECT_EQ(jar.For("a.org", "/x/z", false), "k=2; k=3");
     jar.Set("a.org", "/", "k=3; Max-Age=0");
     EXPECT_EQ(jar.For("a.org", "/x/z", false), "k=2");
-    for (int i = 0; i < 60; i++)
+    for (int i = 0; i < 190; i++)
         jar.Set("b.org", "/", "k" + std::to_string(i) + "=");
     const std::string kept = jar.For("b.org", "/", false);
-    EXPECT_EQ(std::count(kept.begin(), kept.end(), '='), 50);
+    EXPECT_EQ(std::count(kept.begin(), kept.end(), '='), 180);
     EXPECT_TRUE(kept.starts_with("k10=; "));
     jar.Set("c.org", "/", "k=" + std::string(5000, 'v'));
     EXPECT_EQ(jar.For("c.org", "/", false), "");
