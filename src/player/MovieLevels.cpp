@@ -529,6 +529,7 @@ void MovieLevels::UnloadLevels(int lowest)
 
 void MovieLevels::UnloadEverything()
 {
+    m_player.streams.LetUserBe(nullptr); // scripts that hear of the end may take their time
     UnloadLevels(0);
     ClearStage(m_player);
     while (ScriptPlayer* sound = sounds.Last())

@@ -226,6 +226,8 @@ void CameraRegistry::NotifyAccess(bool flag)
 
 void CameraRegistry::NotifyDenied()
 {
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(m_player))
+        microphones->EndMuted();
     for (size_t i = 0; i < m_instances.size(); i++) {
         if (!m_instances[i]->Device()->IsScreenSource())
             m_player.settings->NotifyStatus(m_instances[i]->Object(), "Camera", false, false);

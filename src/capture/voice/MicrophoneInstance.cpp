@@ -134,6 +134,8 @@ void MicrophoneInstance::AttachStream(const std::shared_ptr<StreamPublisher>& pu
 {
     NoteWish();
     const LockGuard guard(m_lock);
+    if (m_senders.empty())
+        m_isListening = false; // until the next tick, which doesn't come to a page that ends
     m_senders.emplace_back(publisher);
 }
 
@@ -244,6 +246,12 @@ void MicrophoneInstance::Service()
     ServiceSpeakers();
     ServiceActivity();
     ServiceSamples();
+}
+
+void MicrophoneInstance::EndIfMuted()
+{
+    m_isListening = m_isListening && !IsMuted();
+    m_microphone->SyncThreadState();
 }
 
 void MicrophoneInstance::ServiceSpeakers()

@@ -194,6 +194,11 @@ void MicrophoneRegistry::OnDefaultDeviceChanged()
     }
 }
 
+void MicrophoneRegistry::EndMuted()
+{
+    std::ranges::for_each(m_instances, &MicrophoneInstance::EndIfMuted);
+}
+
 void MicrophoneRegistry::RecheckAccess()
 {
     for (size_t i = 0; i < m_instances.size(); i++) {

@@ -44,6 +44,7 @@ public:
     // What the settings say
     void ApplySettings();
     void OnDefaultDeviceChanged();
+    void EndMuted(); // before scripts hear of it, which may take their time
     void RecheckAccess();
     int GetMicrophoneNames(CharString* names, int room);
 

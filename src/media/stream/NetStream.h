@@ -49,6 +49,7 @@ public:
     void CloseByScript();                // while it tells a script something: afterwards
     void Dispose();                      // for good
     void Close() override { Dispose(); } // its movie goes
+    void LetUserBe() override;
 
     void SetBufferTime(uint32_t ms);
 
