@@ -322,11 +322,13 @@ void Begin(HWND dialog)
 }
 
 // A key or click that was under way when the dialog appeared accepts no name that the user never
-// saw.
+// saw, and opens no file whose name was to go elsewhere.
 bool IsUnseenOffer(HWND dialog, const FileState& state)
 {
-    return state.task == FileTask::Save && HasJustAppeared(dialog, DWORD(GetMessageTime()))
-        && WindowText(GetDlgItem(dialog, kName)) == ShownPath(state.parameters->lpstrFile);
+    return HasJustAppeared(dialog, DWORD(GetMessageTime()))
+        && (state.task == FileTask::Open
+            || (state.task == FileTask::Save
+                && WindowText(GetDlgItem(dialog, kName)) == ShownPath(state.parameters->lpstrFile)));
 }
 
 INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
