@@ -95,7 +95,7 @@ void ClipboardDataObject::Make(int index)
         return;
     m_making++;
     PlayerEntryGuard::Run(m_host->player, [&] {
-        m_host->RunScript([&] {
+        m_host->RunScript(nullptr, [&] {
             Atom receiver = kUndefinedAtom;
             maker->call(0, &receiver);
         });

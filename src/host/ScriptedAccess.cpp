@@ -25,24 +25,26 @@
 namespace {
 
 // A screen reader asks many objects at once: together they have the time of one script.
-template <class Body> void RunInTime(ScriptVmHost& host, const Body& body)
+template <class Body> void RunInTime(VMObject* asked, const Body& body)
 {
+    ScriptVmHost& host = *ScriptVmHost::Of(asked);
     if (!host.watchdog->HasTimedOut())
-        host.RunScript(body);
+        host.RunScript(asked->toplevel()->codeContext(), body);
 }
 
-Atom GetProperty(ScriptVmHost& host, VMObject* object, const char* name)
+Atom GetProperty(VMObject* object, const char* name)
 {
     Atom value = kNullAtom;
-    RunInTime(host, [&] { value = object->toplevel()->getPublicProperty(object, host.newStringLatin1(name)); });
+    RunInTime(
+        object, [&] { value = object->toplevel()->getPublicProperty(object, object->core()->newStringLatin1(name)); });
     return value;
 }
 
-std::string ToText(ScriptVmHost& host, Atom value)
+std::string ToText(VMObject* asked, Atom value)
 {
     std::string text;
-    RunInTime(host, [&] {
-        if (String* const string = host.toStringOrNull(value))
+    RunInTime(asked, [&] {
+        if (String* const string = asked->core()->toStringOrNull(value))
             text = Utf8StringCopy(string).view();
     });
     return text;
@@ -58,12 +60,12 @@ AccessProperties::AccessProperties(SObject& node)
         VMObject* const properties = object->get_accessibilityProperties();
         if (!properties || !host->canRunScript())
             return;
-        name = ToText(*host, GetProperty(*host, properties, "name"));
-        description = ToText(*host, GetProperty(*host, properties, "description"));
-        shortcut = ToText(*host, GetProperty(*host, properties, "shortcut"));
-        isSilent = GetProperty(*host, properties, "silent").toBoolean();
-        isSimple = GetProperty(*host, properties, "forceSimple").toBoolean();
-        noAutoLabeling = GetProperty(*host, properties, "noAutoLabeling").toBoolean();
+        name = ToText(properties, GetProperty(properties, "name"));
+        description = ToText(properties, GetProperty(properties, "description"));
+        shortcut = ToText(properties, GetProperty(properties, "shortcut"));
+        isSilent = GetProperty(properties, "silent").toBoolean();
+        isSimple = GetProperty(properties, "forceSimple").toBoolean();
+        noAutoLabeling = GetProperty(properties, "noAutoLabeling").toBoolean();
         return;
     }
     const ScriptValue own = GetNodeMember(node, "_accProps");
@@ -106,8 +108,8 @@ public:
     {
     }
 
-    bool IsStub() override { return GetProperty(m_host, m_object, "stub").toBoolean(); }
-    std::string Text(const char* method, uint32_t child) override { return ToText(m_host, Ask(method, child)); }
+    bool IsStub() override { return GetProperty(m_object, "stub").toBoolean(); }
+    std::string Text(const char* method, uint32_t child) override { return ToText(m_object, Ask(method, child)); }
     int Number(const char* method, uint32_t child) override { return ToNumber(Ask(method, child)); }
     int Number(const char* method) override { return ToNumber(Ask(method)); }
     bool Press(uint32_t child) override { return Call("accDoDefaultAction", child); }
@@ -136,7 +138,7 @@ private:
     {
         bool isAnswered = false;
         const uint64_t begin = GetAwakeMs();
-        RunInTime(m_host, [&] {
+        RunInTime(m_object, [&] {
             Toplevel* const toplevel = m_object->toplevel();
             String* const errorName = m_host.newStringLatin1("errno");
             toplevel->setPublicProperty(m_object, errorName, m_host.uintToAtom(0));
@@ -181,7 +183,7 @@ bool NewImplementation::IsLabeledBy(const IntRect& text)
 {
     auto* const toplevel = static_cast<MovieToplevel*>(m_object->toplevel());
     VMObject* bounds = nullptr;
-    RunInTime(m_host, [&] {
+    RunInTime(m_object, [&] {
         bounds = Construct(toplevel->playerClass<"Rectangle">(), double(text.xmin), double(text.ymin),
             double(text.Width()), double(text.Height()));
     });
@@ -192,7 +194,7 @@ bool NewImplementation::IsLabeledBy(const IntRect& text)
 bool NewImplementation::GetSelection(int& anchor, int& active)
 {
     Atom first = kNullAtom, second = kNullAtom;
-    RunInTime(m_host, [&] {
+    RunInTime(m_object, [&] {
         RunCatching(&m_host, [&] {
             Toplevel* const toplevel = m_object->toplevel();
             first = toplevel->getPublicProperty(m_object, m_host.newStringLatin1("selectionAnchorIndex"));
@@ -213,10 +215,10 @@ std::vector<uint32_t> NewImplementation::Ids(const char* method)
     ArrayObject* const array = answer.isObject() ? answer.object()->asArrayObject() : nullptr;
     uint32_t count = 0;
     if (array)
-        RunInTime(m_host, [&] { count = std::min<uint32_t>(array->getLength(), kMostAccessIds); });
+        RunInTime(m_object, [&] { count = std::min<uint32_t>(array->getLength(), kMostAccessIds); });
     for (uint32_t i = 0; i < count; i++) {
         Atom element = kNullAtom;
-        RunInTime(m_host, [&] { element = array->getPropertyByIndex(i); });
+        RunInTime(m_object, [&] { element = array->getPropertyByIndex(i); });
         if (const int id = ToNumber(element); IsAccessId(id))
             ids.push_back(uint32_t(id));
     }

@@ -119,7 +119,7 @@ TEST(ScriptClipboard, KeepsItsPromiseToOtherPrograms)
         )");
         LeftPlayer::s_isInFront = false;
         auto* const host = static_cast<ScriptVmHost*>(player.services.vmHost);
-        host->RunScript([&] {
+        host->RunScript(nullptr, [&] {
             Atom receiver = kUndefinedAtom;
             static_cast<MemoryClipboard&>(*host->clipboard).lastHandler->call(0, &receiver);
         });

@@ -477,7 +477,7 @@ void LoaderObject::attach(DisplayObject* content)
     if (m_requestedParent && giveToParent())
         return;
     // It may have taken its Loader into itself.
-    host()->RunScript([&] { addChild(content); }, getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] { addChild(content); });
 }
 
 // False when it doesn't take the content. Who asks may have written the parent's class, though another site has made
@@ -492,12 +492,9 @@ bool LoaderObject::giveToParent()
             core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return false;
     }
-    const ScriptWatchdogScope scope(host());
-    ScriptException* const thrown = RunCatching(core(), [&] {
+    ScriptException* const thrown = host()->Catch(creatorContext(), [&] {
         if (dynamic_cast<OldMovieObject*>(m_content.get()))
             toplevel()->throwArgumentError(ScriptError::OldMovieNotMovable);
-        NativeMethodFrame frame;
-        frame.Enter(core(), creatorContext());
         Atom argv[] = { Atom::Of(parent), Atom::Of(m_content.get()) };
         const Atom method = toplevel()->getPublicProperty(parent, core()->internCString("addChild"));
         if (method.isObject())

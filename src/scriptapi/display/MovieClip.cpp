@@ -173,15 +173,10 @@ void MovieClipObject::runFrameScript(int frame)
     bool isDone;
     {
         const Instead<bool> running(m_isInFrameScript, true);
-        isDone = host()->RunScript(
-            [&] {
-                NativeMethodFrame scope;
-                CodeContext* const own = function->getFunctionCodeContext();
-                scope.Enter(core(), own ? own : creatorContext());
-                Atom argv[] = { Atom::Of(this) };
-                function->call(0, argv);
-            },
-            getCreatorSecurityContext(), toplevel(), creatorContext()->movie());
+        isDone = host()->RunScript(creatorContext(), [&] {
+            Atom argv[] = { Atom::Of(this) };
+            function->call(0, argv);
+        });
     }
     if (!isDone)
         stop();

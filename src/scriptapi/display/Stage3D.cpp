@@ -132,13 +132,11 @@ void Stage3DObject::answerRequest()
         return;
     m_isRequested = false;
     if (context) {
-        host()->RunScript(
-            [&] {
-                Context3DObject* const object = createContext3D(toplevel()->playerClass<"Context3D">());
-                object->bind(this, std::exchange(context, nullptr));
-                m_context = object;
-            },
-            getCreatorSecurityContext(), toplevel());
+        host()->RunScript(creatorContext(), [&] {
+            Context3DObject* const object = createContext3D(toplevel()->playerClass<"Context3D">());
+            object->bind(this, std::exchange(context, nullptr));
+            m_context = object;
+        });
         delete context; // there was no room for its object
     }
     if (m_context)

@@ -313,7 +313,7 @@ bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
     if (willReach(event->type))
         return !send(event);
     // It reads properties that content may have written.
-    host()->RunScript([&] { reportUnheard(event); }, getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] { reportUnheard(event); });
     return true;
 }
 
@@ -376,14 +376,12 @@ void EventDispatcherObject::dispatchBroadcastEvent(String* type, VMObject* targe
 {
     if (!hasListeners(type))
         return;
-    host()->RunScript(
-        [&] {
-            auto* const event = static_cast<PlayerEventObject*>(Construct(toplevel()->playerClass<"Event">(), type));
-            event->target = target ? target : eventTarget();
-            event->currentTarget = eventTarget();
-            dispatchToListeners(event);
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        auto* const event = static_cast<PlayerEventObject*>(Construct(toplevel()->playerClass<"Event">(), type));
+        event->target = target ? target : eventTarget();
+        event->currentTarget = eventTarget();
+        dispatchToListeners(event);
+    });
 }
 
 bool EventDispatcherObject::send(PlayerEventObject* event)
@@ -480,13 +478,8 @@ void EventDispatcherObject::callListener(PlayerEventObject* event, FunctionObjec
     const ScriptWatchdog& watchdog = *host()->watchdog;
     if (watchdog.HasEnded() && (watchdog.IsOver() || event->type.get() != host()->name("uncaughtError")))
         return;
-    host()->RunScript(
-        [&] {
-            CodeContext* const own = function->getFunctionCodeContext();
-            NativeMethodFrame frame;
-            frame.Enter(core(), own ? own : context);
-            Atom argv[] = { kNullAtom, Atom::Of(event) };
-            function->call(1, argv);
-        },
-        context->security(), toplevel(), context->movie());
+    host()->RunScript(context, [&] {
+        Atom argv[] = { kNullAtom, Atom::Of(event) };
+        function->call(1, argv);
+    });
 }

@@ -118,16 +118,14 @@ bool EventDispatcherObject::dispatch(String* type, EventOptions options, Argumen
     if (!host()->canRunScript() || (!isHeard && !TellsOfErrors(name.text)))
         return false;
     bool prevented = false;
-    host()->RunScript(
-        [&] {
-            auto* const event = static_cast<PlayerEventObject*>(Construct(
-                toplevel()->template playerClass<name>(), type, options.bubbles, options.cancelable, more...));
-            if (isHeard)
-                prevented = send(event);
-            else
-                reportUnheard(event);
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        auto* const event = static_cast<PlayerEventObject*>(
+            Construct(toplevel()->template playerClass<name>(), type, options.bubbles, options.cancelable, more...));
+        if (isHeard)
+            prevented = send(event);
+        else
+            reportUnheard(event);
+    });
     return prevented;
 }
 

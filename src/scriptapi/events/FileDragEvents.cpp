@@ -37,12 +37,10 @@ void DispatchFileDrag(
     }
     FloatPoint local = { float(point.x), float(point.y) };
     GlobalToLocalFloat(object->node(), local);
-    host->RunScript(
-        [&] {
-            VMObject* const files = MakeList(object, paths, isDropped);
-            object->send(static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"DragDropEvent">(),
-                name, true, false, double(local.x / 20), double(local.y / 20), files)));
-        },
-        object->getCreatorSecurityContext(), object->toplevel());
+    host->RunScript(object->creatorContext(), [&] {
+        VMObject* const files = MakeList(object, paths, isDropped);
+        object->send(static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"DragDropEvent">(), name,
+            true, false, double(local.x / 20), double(local.y / 20), files)));
+    });
     host->player->frames.RenderAfterEvent();
 }

@@ -32,16 +32,11 @@ public:
         String* result = nullptr;
         if (!host->canRunScript())
             return false;
-        host->RunScript(
-            [&] {
-                NativeMethodFrame frame;
-                frame.Enter(host, m_codeContext);
-                Atom argv[]
-                    = { kNullAtom, Atom::Of(host->newStringUTF8(request.data(), int(request.size()))), kNullAtom };
-                const Atom value = m_function->call(2, argv);
-                result = value.isNullOrUndefined() ? nullptr : host->toStringValue(value);
-            },
-            context, m_toplevel);
+        host->RunScript(m_codeContext, [&] {
+            Atom argv[] = { kNullAtom, Atom::Of(host->newStringUTF8(request.data(), int(request.size()))), kNullAtom };
+            const Atom value = m_function->call(2, argv);
+            result = value.isNullOrUndefined() ? nullptr : host->toStringValue(value);
+        });
         if (result)
             answer = Utf8StringCopy(result).c_str();
         return result != nullptr;

@@ -78,9 +78,12 @@ void ScriptVmHost::throwError(ScriptError error)
 
 // --- Running script
 
-ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* argument)
+ScriptException* ScriptVmHost::RunCaught(CodeContext* owner, void (*body)(const void*), const void* argument)
 {
     const ScriptWatchdogScope scope(this);
+    NativeMethodFrame frame;
+    if (owner)
+        frame.Enter(this, owner);
     ScriptException* const thrown = RunCatching(this, [&] { body(argument); });
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
@@ -91,12 +94,6 @@ ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* 
             player->ends.EndLeaving();
     }
     return thrown;
-}
-
-void ScriptVmHost::handleUncaughtExceptionFor(ScriptException* exception, SecurityContext* context, MovieToplevel*)
-{
-    ScriptThread* const owner = context && context->owner ? context->owner->Get() : nullptr;
-    ReportUncaughtError(exception, owner);
 }
 
 // Behind its text, which of a thrown value doesn't say that it is an error.
@@ -116,12 +113,13 @@ static void ShowPlaces(VMCore* core, ScriptException* exception)
         ShowToAuthor(Utf8StringCopy(places).c_str());
 }
 
-void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread* owner)
+void ScriptVmHost::ReportUncaughtError(ScriptException* exception, CodeContext* context)
 {
     if (m_uncaughtErrorNesting > 0)
         return;
     m_uncaughtErrorNesting++;
     const Atom value = exception->value();
+    ScriptThread* const owner = context ? static_cast<PlayerCodeContext*>(context)->movie() : nullptr;
     const bool isHandled
         = uncaughtErrorListenerCount > 0 && !watchdog->IsOver() && UncaughtErrorEventsObject::offer(owner, value);
     if (!isHandled) {
@@ -134,9 +132,10 @@ void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread*
             abortScripts |= movie == player->RootMovie();
             player->ReportCorruptSwf(movie);
         }
-        bool isShown = RunScript([&] { writeConsoleLine(toStringValue(value)); });
+        CodeContext* const thrower = value.isObject() ? value.object()->toplevel()->codeContext() : nullptr;
+        bool isShown = RunScript(thrower, [&] { writeConsoleLine(toStringValue(value)); });
         if (!isShown && value.isObject() && !watchdog->IsOver()) // its own text can't be made
-            isShown = RunScript([&] { writeConsoleLine(value.object()->toObjectString()); });
+            isShown = RunScript(thrower, [&] { writeConsoleLine(value.object()->toObjectString()); });
         if (isShown) // else the movie is being closed
             ShowPlaces(this, exception);
     }

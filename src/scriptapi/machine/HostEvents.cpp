@@ -68,7 +68,7 @@ template <class Make> static bool Send(InteractiveObject* object, String* type, 
     if (!host->canRunScript() || !object->willReach(type))
         return false;
     bool prevented = false;
-    host->RunScript([&] { prevented = object->send(make()); }, object->getCreatorSecurityContext(), object->toplevel());
+    host->RunScript(object->creatorContext(), [&] { prevented = object->send(make()); });
     if (handled)
         *handled = true;
     return prevented;

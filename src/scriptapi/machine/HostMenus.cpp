@@ -13,12 +13,12 @@
 
 namespace {
 
-// Whatever is read may be a getter, or an element that one makes. False when it fails, and once the time is over that
-// all of them have together.
-template <class Body> bool Ask(ScriptVmHost* host, const Body& body)
+// Whatever is read of the object may be a getter, or an element that one makes. False when it fails, and once the time
+// is over that all of them have together.
+template <class Body> bool Ask(VMObject* object, const Body& body)
 {
-    const ScriptWatchdogScope scope(host);
-    return !host->watchdog->HasTimedOut() && !RunCatching(host, body);
+    ScriptVmHost* const host = ScriptVmHost::Of(object);
+    return !host->watchdog->HasTimedOut() && !host->Catch(object->toplevel()->codeContext(), body);
 }
 
 // Null when reading it fails.
@@ -26,7 +26,7 @@ Atom Read(VMObject* object, const char* name)
 {
     Atom value = kNullAtom;
     if (object) {
-        Ask(ScriptVmHost::Of(object),
+        Ask(object,
             [&] { value = object->toplevel()->getPublicProperty(object, object->core()->internStringLatin1(name)); });
     }
     return value;
@@ -100,10 +100,10 @@ bool ScriptVmHost::getCustomItem(VMObject* menu, int index, CustomMenuItem& out)
 {
     VMObject* const items = ReadObject(menu, "customItems");
     uint32_t length = 0;
-    if (!items || !Ask(this, [&] { length = items->getLength(); }) || uint32_t(index) >= length)
+    if (!items || !Ask(items, [&] { length = items->getLength(); }) || uint32_t(index) >= length)
         return false;
     Atom element = kNullAtom;
-    Ask(this, [&] { element = items->getPropertyByIndex(uint32_t(index)); });
+    Ask(items, [&] { element = items->getPropertyByIndex(uint32_t(index)); });
     out.item = nullptr;
     if (!static_cast<MovieToplevel*>(menu->toplevel())->isInstance<"ContextMenuItem">(element))
         return true;

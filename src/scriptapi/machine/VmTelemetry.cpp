@@ -34,7 +34,7 @@ bool VmTelemetry::WriteValue(Atom value, SerialStream& out)
     if (!m_host.stageObject)
         return false;
     ByteArrayObject* bytes = nullptr;
-    const bool isWritten = m_host.RunScript([&] {
+    const bool isWritten = m_host.RunScript(nullptr, [&] {
         MovieToplevel* const toplevel = m_host.stageObject->toplevel();
         if (value.isString())
             value = Atom::Of(
@@ -52,15 +52,12 @@ void VmTelemetry::CallHandler(Atom function, const uint8_t* argument, uint32_t l
     FunctionObject* const handler = function.isObject() ? function.object()->asFunctionObject() : nullptr;
     if (!handler)
         return;
-    m_host.RunScript([&] {
+    m_host.RunScript(handler->getFunctionCodeContext(), [&] {
         Toplevel* const toplevel = handler->toplevel();
         ByteArrayObject* const bytes = NewByteArray(toplevel);
         bytes->write(argument, length);
         bytes->set_position(0);
         Atom argv[] = { kNullAtom, toplevel->readObject(3, bytes) };
-        NativeMethodFrame frame;
-        if (CodeContext* const own = handler->getFunctionCodeContext())
-            frame.Enter(&m_host, own);
         handler->call(1, argv);
     });
 }

@@ -30,12 +30,10 @@ public:
         String* const type = camera->host()->name("cameradiag");
         if (!camera->willReach(type) || !camera->host()->canRunScript())
             return;
-        camera->host()->RunScript(
-            [&] {
-                camera->send(static_cast<PlayerEventObject*>(
-                    Construct(camera->toplevel()->playerClass<"CameraDiagEvent">(), type, double(bytes), isKeyFrame)));
-            },
-            camera->getCreatorSecurityContext(), camera->toplevel());
+        camera->host()->RunScript(camera->creatorContext(), [&] {
+            camera->send(static_cast<PlayerEventObject*>(
+                Construct(camera->toplevel()->playerClass<"CameraDiagEvent">(), type, double(bytes), isKeyFrame)));
+        });
     }
     void DispatchSize(VMObject* device, int width, int height, bool isMinimized, bool isWholeScreen) override
     {
@@ -49,22 +47,20 @@ public:
         if (!camera->host()->canRunScript())
             return;
         String* const type = camera->host()->name("screencueevent");
-        camera->host()->RunScript(
-            [&] {
-                const auto text = [&](const std::string& from) {
-                    return camera->core()->newStringUTF8(from.c_str(), int(from.size()));
-                };
-                auto* const top = camera->toplevel();
-                String* const name = text(cue.application);
-                camera->send(static_cast<PlayerEventObject*>(cue.kind == ScreenCue::kPresentation
-                        ? Construct(top->playerClass<"PowerPointCueEvent">(), type, name, cue.is32Bit,
-                            text(cue.document), cue.isSlideShow, cue.place, text(cue.slide))
-                        : cue.kind == ScreenCue::kText
-                        ? Construct(
-                            top->playerClass<"WordCueEvent">(), type, name, cue.is32Bit, text(cue.document), cue.place)
-                        : Construct(top->playerClass<"ScreenCueEvent">(), type, name, cue.is32Bit)));
-            },
-            camera->getCreatorSecurityContext(), camera->toplevel());
+        camera->host()->RunScript(camera->creatorContext(), [&] {
+            const auto text = [&](const std::string& from) {
+                return camera->core()->newStringUTF8(from.c_str(), int(from.size()));
+            };
+            auto* const top = camera->toplevel();
+            String* const name = text(cue.application);
+            camera->send(static_cast<PlayerEventObject*>(cue.kind == ScreenCue::kPresentation
+                    ? Construct(top->playerClass<"PowerPointCueEvent">(), type, name, cue.is32Bit, text(cue.document),
+                        cue.isSlideShow, cue.place, text(cue.slide))
+                    : cue.kind == ScreenCue::kText
+                    ? Construct(
+                        top->playerClass<"WordCueEvent">(), type, name, cue.is32Bit, text(cue.document), cue.place)
+                    : Construct(top->playerClass<"ScreenCueEvent">(), type, name, cue.is32Bit)));
+        });
     }
     bool HearsCues(VMObject* device) override
     {

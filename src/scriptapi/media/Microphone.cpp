@@ -88,14 +88,12 @@ void MicrophoneObject::sendSamples(const std::vector<int16_t>& samples, double p
 {
     if (!host()->canRunScript())
         return;
-    host()->RunScript(
-        [&] {
-            m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes);
-            for (const int16_t sample : samples)
-                m_sampleBytes->writeFloat(sample / 32768.0);
-            m_sampleBytes->set_position(0);
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes);
+        for (const int16_t sample : samples)
+            m_sampleBytes->writeFloat(sample / 32768.0);
+        m_sampleBytes->set_position(0);
+    });
     dispatch<"SampleDataEvent">(host()->name("sampleData"), position, static_cast<VMObject*>(m_sampleBytes.get()));
 }
 

@@ -303,8 +303,8 @@ void SoundObject::loadPCMFromByteArray(
 
 ByteArrayObject* SoundObject::emptySampleBytes()
 {
-    const bool isEmpty = host()->RunScript([this] { m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes); },
-        getCreatorSecurityContext(), toplevel());
+    const bool isEmpty
+        = host()->RunScript(creatorContext(), [this] { m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes); });
     return isEmpty ? m_sampleBytes.get() : nullptr;
 }
 

@@ -138,8 +138,7 @@ bool SoundChannelObject::askForSamples(MixerChannel& channel)
     const uint32_t length = bytes->get_length();
     if (length % kFrameBytes || length > kLongestBlock) {
         source->SetEnded();
-        host()->RunScript([this] { toplevel()->throwRangeError(ScriptError::InvalidParameter); },
-            getCreatorSecurityContext(), toplevel());
+        host()->RunScript(creatorContext(), [this] { toplevel()->throwRangeError(ScriptError::InvalidParameter); });
         return false;
     }
     sound->writeSamples(*source, bytes);

@@ -118,14 +118,12 @@ void VideoObject::tellRenderState(const char* decoder)
     String* const type = host()->name("renderState");
     if (!willReach(type))
         return;
-    host()->RunScript(
-        [&] {
-            VMObject* const event
-                = Construct(toplevel()->playerClass<"VideoEvent">(), type, false, false, host()->name("software"));
-            if (isTrusted && player()->GetSwfVersion() >= kNamesDecoders)
-                toplevel()->setPublicProperty(
-                    event, core()->internCString("codecInfo"), Atom::Of(core()->internStringLatin1(decoder)));
-            send(static_cast<PlayerEventObject*>(event));
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        VMObject* const event
+            = Construct(toplevel()->playerClass<"VideoEvent">(), type, false, false, host()->name("software"));
+        if (isTrusted && player()->GetSwfVersion() >= kNamesDecoders)
+            toplevel()->setPublicProperty(
+                event, core()->internCString("codecInfo"), Atom::Of(core()->internStringLatin1(decoder)));
+        send(static_cast<PlayerEventObject*>(event));
+    });
 }

@@ -188,8 +188,7 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
             core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return;
     }
-    const ScriptWatchdogScope scope(host());
-    ScriptException* const thrown = RunCatching(core(), [&] { callClient(header, arguments, size); });
+    ScriptException* const thrown = host()->Catch(creatorContext(), [&] { callClient(header, arguments, size); });
     if (thrown)
         dispatch<"AsyncErrorEvent">(
             host()->name("asyncError"), core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
@@ -197,8 +196,6 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
 
 void LocalConnectionObject::callClient(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)
 {
-    NativeMethodFrame frame;
-    frame.Enter(core(), creatorContext());
     VMObject* const client = this->client();
     String* const name = core()->internStringUTF8(header.method.data(), int(header.method.size()));
     if (!toplevel()->hasProperty(Atom::Of(client), Multiname(name, core()->currentPublicNamespace()), client->traits()))

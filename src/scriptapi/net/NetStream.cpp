@@ -249,17 +249,15 @@ void NetStreamObject::dispatchMediaData(double seconds, const char* name, const 
     if (player()->GetSwfVersion() < kTellsOfData || !willReach(type))
         return;
     VMObject* info = nullptr;
-    host()->RunScript(
-        [&] {
-            auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
-            for (int i = 0; i < count; i++)
-                values->setPropertyByIndex(uint32_t(i), FromOldValue(toplevel(), arguments[i]));
-            info = toplevel()->newPlainObject();
-            info->setPropertyByName(Atom::Of(core()->internCString("handler")),
-                Atom::Of(core()->internStringUTF8(name, int(strlen(name)))));
-            info->setPropertyByName(Atom::Of(core()->internCString("args")), Atom::Of(values));
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+        for (int i = 0; i < count; i++)
+            values->setPropertyByIndex(uint32_t(i), FromOldValue(toplevel(), arguments[i]));
+        info = toplevel()->newPlainObject();
+        info->setPropertyByName(
+            Atom::Of(core()->internCString("handler")), Atom::Of(core()->internStringUTF8(name, int(strlen(name)))));
+        info->setPropertyByName(Atom::Of(core()->internCString("args")), Atom::Of(values));
+    });
     if (info)
         dispatch<"NetDataEvent">(type, seconds, info);
 }

@@ -122,10 +122,7 @@ bool PeerDispatcherObject::callMethodByName(
     VMObject* target, const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     bool isCalled = false;
-    const ScriptWatchdogScope scope(host());
-    ScriptException* const thrown = RunCatching(core(), [&] {
-        NativeMethodFrame frame;
-        frame.Enter(core(), creatorContext());
+    ScriptException* const thrown = host()->Catch(creatorContext(), [&] {
         String* const text = core()->internStringUTF8(name, int(strlen(name)));
         if (!toplevel()->hasProperty(
                 Atom::Of(target), Multiname(text, core()->currentPublicNamespace()), target->traits()))
@@ -175,6 +172,6 @@ bool PeerDispatcherObject::sendNetStatus(Atom info)
 bool PeerDispatcherObject::dispatchNetStatus(const ScriptValue& info)
 {
     Atom converted = kUndefinedAtom;
-    host()->RunScript([&] { converted = FromOldValue(toplevel(), info); }, getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] { converted = FromOldValue(toplevel(), info); });
     return sendNetStatus(converted);
 }

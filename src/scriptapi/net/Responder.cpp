@@ -27,13 +27,9 @@ bool ResponderObject::call(FunctionObject* function, Atom value)
 {
     if (!function)
         return false;
-    host()->RunScript(
-        [&] {
-            NativeMethodFrame frame;
-            frame.Enter(core(), m_context);
-            Atom argv[] = { kNullAtom, value };
-            function->call(1, argv);
-        },
-        m_context->security(), toplevel());
+    host()->RunScript(m_context, [&] {
+        Atom argv[] = { kNullAtom, value };
+        function->call(1, argv);
+    });
     return true;
 }

@@ -56,10 +56,8 @@ template <class Body> bool ScriptNetConnectionCore::Run(const Body& body)
     auto* const host = static_cast<ScriptVmHost*>(m_player->vmHost);
     if (!host || !host->canRunScript())
         return false;
-    NativeMethodFrame frame;
-    if (!host->innermostCodeContext())
-        frame.Enter(host, m_user);
-    return host->RunScript(body, m_connection->getCreatorSecurityContext(), m_connection->toplevel());
+    CodeContext* const running = host->innermostCodeContext();
+    return host->RunScript(running ? running : m_user, body);
 }
 
 bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)

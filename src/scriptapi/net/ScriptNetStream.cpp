@@ -78,15 +78,11 @@ NetStream* ScriptNetStream::MakeSubscriber()
     NetConnectionObject* const connection = ScriptNetConnectionCore::ObjectOf(Connection());
     MovieToplevel* const toplevel = m_target->toplevel();
     NetStreamObject* made = nullptr;
-    m_target->host()->RunScript(
-        [&] {
-            NativeMethodFrame frame; // it belongs to the content that publishes
-            frame.Enter(toplevel->core(), m_target->creatorContext());
-            VMObject* const object
-                = Construct(toplevel->playerClass<"NetStream">(), connection, toplevel->core()->internCString(""));
-            made = static_cast<NetStreamObject*>(object);
-        },
-        m_target->getCreatorSecurityContext(), toplevel);
+    m_target->host()->RunScript(m_target->creatorContext(), [&] {
+        VMObject* const object
+            = Construct(toplevel->playerClass<"NetStream">(), connection, toplevel->core()->internCString(""));
+        made = static_cast<NetStreamObject*>(object);
+    });
     return made ? made->stream() : nullptr;
 }
 
@@ -100,9 +96,8 @@ bool ScriptNetStream::AsksPeerConnect(NetStream& subscriber)
         GetScriptObject()->GetEffectiveSecurityContext(), asking->GetScriptObject()->GetEffectiveSecurityContext());
     ScriptValue object, answer;
     MovieToplevel* const toplevel = m_target->toplevel();
-    m_target->host()->RunScript(
-        [&] { object = ToOldValue(toplevel, isOwn ? Atom::Of(static_cast<VMObject*>(asking->m_target)) : kNullAtom); },
-        m_target->getCreatorSecurityContext(), toplevel);
+    m_target->host()->RunScript(m_target->creatorContext(),
+        [&] { object = ToOldValue(toplevel, isOwn ? Atom::Of(static_cast<VMObject*>(asking->m_target)) : kNullAtom); });
     m_target->invokeClientMethod("onPeerConnect", &object, 1, &answer);
     return !answer.IsBoolean() || answer.GetBoolean();
 }

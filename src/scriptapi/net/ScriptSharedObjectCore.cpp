@@ -35,11 +35,7 @@ ScriptThread* ScriptSharedObjectCore::Movie() const
 template <class Body> bool ScriptSharedObjectCore::Run(const Body& body)
 {
     auto* const host = static_cast<ScriptVmHost*>(m_player->vmHost);
-    if (!host)
-        return false;
-    NativeMethodFrame frame;
-    frame.Enter(host, m_shared->creatorContext());
-    return host->RunScript(body, m_shared->getCreatorSecurityContext(), m_shared->toplevel());
+    return host && host->RunScript(m_shared->creatorContext(), body);
 }
 
 // The connection writes them.
@@ -203,9 +199,8 @@ bool ScriptSharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
     SerialInput in(bytes, size, toplevel);
     Amf0AtomReader amf0(&in);
     PlayerAmf3Input amf3(&in);
-    const ScriptWatchdogScope scope(toplevel->host()); // values may read themselves
     const uint32_t unknownBefore = toplevel->unknownAliases;
-    const ScriptException* const thrown = RunCatching(toplevel->core(), [&] {
+    const ScriptException* const thrown = toplevel->host()->Catch(m_shared->creatorContext(), [&] {
         const uint32_t encoding = in.readUnsignedInt();
         m_shared->adoptEncoding(encoding);
         amf0.startSharedData(m_shared->data());

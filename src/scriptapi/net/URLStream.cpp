@@ -265,23 +265,21 @@ void URLStreamObject::onRedirect(int status, const char* url, const char* header
         = !CrackURL(url, target) || !FinalURLVisibility(m_load->params.context, m_load->params.url, target);
     if (isHidden && !target.GetHostRootUrl(told))
         told = "";
-    host()->RunScript(
-        [&] {
-            VMObject* const fields = toplevel()->newArray(nullptr, 0);
-            for (int i = 0; i < headers.Count(); i++) {
-                const HttpHeaders::Field field = headers.At(i);
-                if (isHidden && CStringsEqualNoCase(field.name, "Location"))
-                    continue;
-                fields->setPropertyByIndex(fields->getLength(),
-                    Atom::Of(Construct(toplevel()->playerClass<"URLRequestHeader">(), core()->newStringUTF8(field.name),
-                        core()->newStringUTF8(field.value))));
-            }
-            auto* const event = static_cast<PlayerEventObject*>(
-                Construct(toplevel()->playerClass<"HTTPStatusEvent">(), type, false, false, status));
-            toplevel()->setPublicProperty(
-                event, core()->internCString("responseURL"), Atom::Of(core()->newStringUTF8(told.Text())));
-            toplevel()->setPublicProperty(event, core()->internCString("responseHeaders"), Atom::Of(fields));
-            send(event);
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        VMObject* const fields = toplevel()->newArray(nullptr, 0);
+        for (int i = 0; i < headers.Count(); i++) {
+            const HttpHeaders::Field field = headers.At(i);
+            if (isHidden && CStringsEqualNoCase(field.name, "Location"))
+                continue;
+            fields->setPropertyByIndex(fields->getLength(),
+                Atom::Of(Construct(toplevel()->playerClass<"URLRequestHeader">(), core()->newStringUTF8(field.name),
+                    core()->newStringUTF8(field.value))));
+        }
+        auto* const event = static_cast<PlayerEventObject*>(
+            Construct(toplevel()->playerClass<"HTTPStatusEvent">(), type, false, false, status));
+        toplevel()->setPublicProperty(
+            event, core()->internCString("responseURL"), Atom::Of(core()->newStringUTF8(told.Text())));
+        toplevel()->setPublicProperty(event, core()->internCString("responseHeaders"), Atom::Of(fields));
+        send(event);
+    });
 }

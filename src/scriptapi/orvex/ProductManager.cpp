@@ -23,7 +23,7 @@ static void OnStatus(NativeCallRecord* call)
         || !player.variables.GetMemberByName(call->thisValue.GetObject(), kListener, listener))
         return;
     MovieToplevel* const toplevel = host->getToplevelForThread(player.RootMovie());
-    host->RunScript([&] {
+    host->RunScript(nullptr, [&] {
         const Atom value = FromOldValue(toplevel, listener);
         FunctionObject* const function = value.isObject() ? value.object()->asFunctionObject() : nullptr;
         Atom argv[] = { kNullAtom, host->doubleToAtom(level.GetNumber()) };

@@ -64,13 +64,7 @@ template <class Body> bool ImeClient::Try(const Body& body)
     VMObject* const client = m_client;
     if (!client || !ScriptVmHost::Of(client)->canRunScript())
         return false;
-    ScriptException* thrown = nullptr;
-    const bool hasRun = ScriptVmHost::Of(client)->RunScript([&] {
-        NativeMethodFrame frame; // a built-in function among its members works for its site
-        frame.Enter(client->core(), client->toplevel()->codeContext());
-        thrown = RunCatching(client->core(), [&] { body(Members(client)); });
-    });
-    return hasRun && !thrown;
+    return !ScriptVmHost::Of(client)->Catch(client->toplevel()->codeContext(), [&] { body(Members(client)); });
 }
 
 bool ImeClient::IsWanted(SObject* target)
@@ -91,17 +85,14 @@ InteractiveObject* ImeClient::Start(SObject* target)
         return object;
     if (!IsWanted(target) || !object->host()->canRunScript() || std::exchange(m_isStarting, true))
         return nullptr;
-    object->host()->RunScript(
-        [&] {
-            auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"IMEEvent">(),
-                object->host()->name("imeStartComposition"), false, false, object->core()->strings.empty));
-            object->send(event);
-            const Atom client
-                = object->toplevel()->getPublicProperty(event, object->core()->internCString("imeClient"));
-            m_client = client.isObject() ? client.object() : nullptr;
-            m_component = object;
-        },
-        object->getCreatorSecurityContext(), object->toplevel());
+    object->host()->RunScript(object->creatorContext(), [&] {
+        auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"IMEEvent">(),
+            object->host()->name("imeStartComposition"), false, false, object->core()->strings.empty));
+        object->send(event);
+        const Atom client = object->toplevel()->getPublicProperty(event, object->core()->internCString("imeClient"));
+        m_client = client.isObject() ? client.object() : nullptr;
+        m_component = object;
+    });
     m_isStarting = false;
     return m_client ? object : nullptr;
 }

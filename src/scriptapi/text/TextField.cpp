@@ -110,28 +110,24 @@ void TextFieldObject::setFlags(uint32_t flags, bool on)
 CharString TextFieldObject::CopyRichText()
 {
     CharString text;
-    host()->RunScript(
-        [&] {
-            const Atom method = toplevel()->getPublicProperty(this, core()->internCString("copyRichText"));
-            Atom argv[] = { Atom::Of(this) };
-            const Atom answer = method.isObject() ? method.object()->call(0, argv) : kNullAtom;
-            if (answer.isString())
-                text = Utf8StringCopy(answer.string()).c_str();
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        const Atom method = toplevel()->getPublicProperty(this, core()->internCString("copyRichText"));
+        Atom argv[] = { Atom::Of(this) };
+        const Atom answer = method.isObject() ? method.object()->call(0, argv) : kNullAtom;
+        if (answer.isString())
+            text = Utf8StringCopy(answer.string()).c_str();
+    });
     return text;
 }
 
 bool TextFieldObject::PasteRichText(const char* text)
 {
     bool isPasted = false;
-    host()->RunScript(
-        [&] {
-            const Atom method = toplevel()->getPublicProperty(this, core()->internCString("pasteRichText"));
-            Atom argv[] = { Atom::Of(this), Atom::Of(core()->newStringUTF8(text)) };
-            isPasted = method.isObject() && method.object()->call(1, argv) != kFalseAtom;
-        },
-        getCreatorSecurityContext(), toplevel());
+    host()->RunScript(creatorContext(), [&] {
+        const Atom method = toplevel()->getPublicProperty(this, core()->internCString("pasteRichText"));
+        Atom argv[] = { Atom::Of(this), Atom::Of(core()->newStringUTF8(text)) };
+        isPasted = method.isObject() && method.object()->call(1, argv) != kFalseAtom;
+    });
     return isPasted;
 }
 

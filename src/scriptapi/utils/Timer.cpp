@@ -29,14 +29,10 @@ public:
             return m_object->stop();
         const TimerObjectSlots& slots = m_object->slots;
         m_isLast = slots.m_repeatCount != 0 && slots.m_iteration + 1 >= slots.m_repeatCount;
-        m_object->host()->RunScript(
-            [this] {
-                NativeMethodFrame frame;
-                frame.Enter(m_object->core(), m_context);
-                Atom argv[] = { kNullAtom };
-                m_closure->call(0, argv);
-            },
-            m_context->security(), m_object->toplevel(), m_context->movie());
+        m_object->host()->RunScript(m_context, [this] {
+            Atom argv[] = { kNullAtom };
+            m_closure->call(0, argv);
+        });
         m_isLast = false;
         player->frames.RenderAfterEvent();
     }
