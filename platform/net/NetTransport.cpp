@@ -10,13 +10,13 @@
 #include <chrono>
 #include <cstring>
 #include <fcntl.h>
+#include <map>
 #include <mutex>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
-#include <set>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -105,36 +105,40 @@ static std::string PlainHost(const std::string& host)
     return inBrackets ? host.substr(1, host.size() - 2) : host;
 }
 
-// Whether the other end is this machine, or one that only those beside it reach. Those of a home or a firm share the
-// first 48 bits of their newer addresses, though these hold everywhere.
-static bool LeadsInside(int socket)
+// How far away the other end is: 0 for this machine, 1 for one that only those beside it reach, 2 for all others. Those
+// of a home or a firm share the first 48 bits of their newer addresses, though these hold everywhere.
+static int DistanceTo(int socket)
 {
     sockaddr_in6 own = {}, other = {}; // or shorter ones of the older kind
     socklen_t ownLength = sizeof own, otherLength = sizeof other;
     getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownLength);
     if (getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherLength) != 0)
-        return true; // it has gone already, and proves nothing
+        return 0; // it has gone already, and proves nothing
     const uint8_t* const bytes = other.sin6_addr.s6_addr;
     uint32_t old = reinterpret_cast<sockaddr_in&>(other).sin_addr.s_addr;
     if (IN6_IS_ADDR_V4MAPPED(&other.sin6_addr))
         memcpy(&old, bytes + 12, sizeof old);
     else if (other.sin6_family == AF_INET6)
-        return (bytes[0] & 0xfe) == 0xfc || memcmp(bytes, own.sin6_addr.s6_addr, 6) == 0;
+        return IN6_IS_ADDR_LOOPBACK(&other.sin6_addr)                                   ? 0
+            : (bytes[0] & 0xfe) == 0xfc || memcmp(bytes, own.sin6_addr.s6_addr, 6) == 0 ? 1
+                                                                                        : 2;
     old = ntohl(old);
-    return old >> 24 == 10 || old >> 24 == 127 || old >> 22 == (100 << 2 | 1) || old >> 16 == (169 << 8 | 254)
+    const bool isBeside = old >> 24 == 10 || old >> 22 == (100 << 2 | 1) || old >> 16 == (169 << 8 | 254)
         || old >> 20 == (172 << 4 | 1) || old >> 16 == (192 << 8 | 168);
+    return old >> 24 == 127 ? 0 : isBeside ? 1 : 2;
 }
 
-// Its owner can have a name lead there once his page is loaded, which then could read what others have there.
-static bool HasMovedInside(const std::string& host, int socket)
+// Its owner, or whoever runs a strange network, can have a name lead there once a page is loaded, which then could read
+// what others have there.
+static bool HasComeNearer(const std::string& host, int socket)
 {
     static std::mutex& lock = *new std::mutex; // threads may outlive the program's statics
-    static std::set<std::string>& outside = *new std::set<std::string>;
+    static std::map<std::string, int>& distances = *new std::map<std::string, int>;
+    const int distance = DistanceTo(socket);
     const std::lock_guard guard(lock);
-    if (LeadsInside(socket))
-        return outside.contains(host);
-    outside.insert(host);
-    return false;
+    int& furthest = distances[host];
+    furthest = std::max(furthest, distance);
+    return distance < furthest;
 }
 
 bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs, bool isTrusted)
@@ -147,7 +151,7 @@ bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs
         return Fail(Error::unknownHost);
     const std::unique_ptr<addrinfo, OpenSslFree<freeaddrinfo>> addresses(found);
     m_socket = ConnectToFirst(
-        found, timeoutMs, m_wake, m_aborted, [&](int socket) { return !HasMovedInside(host, socket) || isTrusted; });
+        found, timeoutMs, m_wake, m_aborted, [&](int socket) { return !HasComeNearer(host, socket) || isTrusted; });
     if (m_socket < 0)
         return Fail(Error::notConnected);
     // An upload shows how much has really left: little of it waits in the system.

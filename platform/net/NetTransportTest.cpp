@@ -8,7 +8,7 @@
 #include <thread>
 
 // In a network and with names of its own.
-TEST(NetTransport, NoNameLeadsFromTheInternetToMachinesBesideTheUser)
+TEST(NetTransport, NoNameLeadsNearerToTheUserThanBefore)
 {
     std::thread([] {
         if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
@@ -38,7 +38,10 @@ TEST(NetTransport, NoNameLeadsFromTheInternetToMachinesBesideTheUser)
             const char* reached; // empty: none
             bool isTrusted = false;
         } cases[] = {
+            { { "127.0.0.2" }, "127.0.0.2" },
             { { "192.168.7.1" }, "192.168.7.1" },
+            { { "127.0.0.2" }, "" },
+            { { "::1" }, "" },
             { { "203.0.113.5" }, "203.0.113.5" },
             { { "192.168.7.1" }, "" },
             { { "192.168.7.1" }, "192.168.7.1", true },
