@@ -122,8 +122,10 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
         return false;
     // A publisher that begins anew goes on with its key, as with its numbers: the message that ended the stream before
     // may arrive behind the new beginning.
-    if (!stream->key || stream->publicKey != stream->key->Public())
+    if (!stream->key || stream->publicKey != stream->key->Public()) {
         stream->key = std::make_unique<SigningKey>();
+        stream->highest = stream->word = 0; // another one may have used all numbers up
+    }
     if (stream->key->Public().empty())
         return false;
     stream->publicKey = stream->key->Public();

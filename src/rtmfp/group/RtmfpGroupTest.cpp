@@ -473,6 +473,28 @@ TEST_F(RtmfpGroupTest, LeapsInAStreamCostLittle)
     EXPECT_LT(ben.TakeOutgoing().size(), 3000u); // questions for what is missing
 }
 
+TEST_F(RtmfpGroupTest, NobodyUsesUpTheNumbersOfThoseWhoComeLater)
+{
+    Join("G:0101020e4100", 2);
+    RtmfpGroup &ann = members.front(), &ben = members.back();
+    const Speaker first { "film" };
+    for (const std::string& word :
+        { first.News(true, UINT32_MAX - 3), first.Media(uint64_t(1) << 53, "x"), first.News(false, UINT32_MAX - 2) }) {
+        EXPECT_TRUE(ann.Take(ben.ownPeerId, word, now));
+    }
+    Run();
+    ben.Subscribe("film");
+    ASSERT_TRUE(ann.Publish("film", now));
+    Run();
+    Heard();
+    for (int i = 0; i < 40; i++) {
+        ann.PutMessage("film", { 8, uint32_t(i) * 1000, "\x2fsound" }, now);
+        Run(1000);
+        EXPECT_EQ(ben.TakeMessages("film").size(), 1u);
+    }
+    EXPECT_EQ(Heard(), "\n\n"); // it never ended
+}
+
 // A neighbour forges, repeats and invents; the stream goes on for everybody, and what is lost still comes.
 TEST_F(RtmfpGroupTest, NobodySpeaksForAnothersStream)
 {
