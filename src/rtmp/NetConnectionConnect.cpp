@@ -24,7 +24,7 @@ bool NetConnectionCore::NormalizeURL(const char* text, const CrackedURL& base, C
     static constexpr const char* kSchemes[]
         = { "http:", "https:", "rtmp:", "rtmpt:", "rtmps:", "rtmpe:", "rtmpte:", "rtmfp:" };
 
-    std::string scheme = "http:";
+    std::string scheme = base.scheme.Equals("https") ? "https:" : "http:";
     const char* rest = text;
     for (const char* const known : kSchemes) {
         if (const char* const behind = SkipPrefixNoCase(text, known)) {
