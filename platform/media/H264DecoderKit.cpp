@@ -88,27 +88,28 @@ static uint32_t NumberOf(const Nal& nal)
     return uint32_t(bits >> (31 - 2 * zeros)) - 1;
 }
 
-// Keeps its parameters. True when its picture refers to none before it. Parameters behind a slice belong to another
-// picture, and in the middle of this one the codec writes beyond its memory: the unit ends there.
+// Keeps its parameters. True when its picture refers to none before it. The codec gets only what a picture is made of:
+// it trusts layers that build on each other more than it may, and with the parameters of another picture behind a slice
+// it writes beyond its memory, so the unit ends there.
 static bool LookAtUnit(H264Decoder* decoder)
 {
     constexpr uint32_t kMostSets = 256;
     constexpr ptrdiff_t kMostBytes = 4096; // real ones have a few dozen
-    bool isIdr = false, hasSlice = false;
-    const uint8_t* end = nullptr;
+    bool isIdr = false, hasSlice = false, isOver = false;
+    std::vector<uint8_t> picture;
     ForEachNal(decoder->unit, [&](const Nal& nal) {
         const bool isSet = nal.type == kSequenceParameters || nal.type == kPictureParameters;
-        if (isSet && hasSlice && !end)
-            end = nal.begin;
-        if (end)
+        const bool isSlice = nal.type == kSlice || nal.type == kIdrSlice;
+        isOver |= isSet && hasSlice;
+        if (isOver || !(isSet || isSlice))
             return;
         isIdr |= nal.type == kIdrSlice && !hasSlice;
-        hasSlice |= nal.type == kSlice || nal.type == kIdrSlice;
+        hasSlice |= isSlice;
         if (isSet && nal.end - nal.begin <= kMostBytes && NumberOf(nal) < kMostSets)
             decoder->parameters[{ nal.type, NumberOf(nal) }].assign(nal.begin, nal.end);
+        picture.insert(picture.end(), nal.begin, nal.end);
     });
-    if (end)
-        decoder->unit.resize(size_t(end - decoder->unit.data()));
+    decoder->unit = std::move(picture);
     return isIdr;
 }
 

@@ -198,3 +198,29 @@ TEST(H264DecoderKit, EndsAUnitWhereOtherParametersFollow)
     viewer.Drain();
     EXPECT_EQ(viewer.seen, (std::vector<std::pair<int, int>> { { 0, 50 } }));
 }
+
+// What films in several layers add to each picture. With layers of a picture that isn't there the codec read from
+// nowhere.
+TEST(H264DecoderKit, LeavesOutUpperLayers)
+{
+    const std::initializer_list<uint8_t> units[]
+        = { { 0x67, 0x64, 0x2c, 0x0c, 0xac, 0x19, 0x1a, 0xa4, 0x24, 0x80, 0x78, 0x44, 0x23, 0x50 },
+              { 0x6f, 0x56, 0x00, 0x0c, 0xac, 0x19, 0x1a, 0xa2, 0x04, 0x44, 0x29 }, { 0x68, 0xee, 0x3c },
+              { 0x68, 0x5b, 0x8f, 0x20 }, { 0x61, 0xe0, 0x01, 0x00, 0x04, 0x3e, 0x44, 0x33, 0xff },
+              { 0x74, 0x80, 0x90, 0x07, 0x04, 0x34, 0x00, 0x04, 0x00, 0x13, 0xe4, 0x47, 0x7f },
+              { 0x74, 0x80, 0x90, 0x07, 0xd0, 0x00, 0x40, 0x01, 0x0f, 0x91, 0x1d, 0xff } };
+    Bytes layered;
+    for (const auto& unit : units) {
+        layered.insert(layered.end(), { 0, 0, 0, 1 });
+        layered.insert(layered.end(), unit);
+    }
+    PlainFilm film(2);
+    Bytes plain = film.Headers();
+    const Bytes picture = film.Picture(PlainFilm::kIdr, 0, 50);
+    plain.insert(plain.end(), picture.begin(), picture.end());
+    Viewer viewer;
+    viewer.Put(0, layered);
+    viewer.Put(1, plain);
+    viewer.Drain();
+    EXPECT_EQ(viewer.seen, (std::vector<std::pair<int, int>> { { 1, 50 } }));
+}
