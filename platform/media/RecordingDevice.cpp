@@ -1,6 +1,7 @@
 #include "platform/media/RecordingDevice.h"
 #include "platform/media/SoundCard.h"
 
+#include <algorithm>
 #include <alsa/asoundlib.h>
 #include <cstdlib>
 #include <future>
@@ -175,9 +176,11 @@ void RecordingDevice::Start()
 
 int RecordingDevice::Read(int16_t* samples, int count)
 {
-    if (!m_device || (m_server && m_server->HearsSpeakers()))
+    if (!m_device)
         return -1;
     const snd_pcm_sframes_t got = snd_pcm_readi(m_device, samples, snd_pcm_uframes_t(count));
+    if (got > 0 && m_server && m_server->HearsSpeakers()) // until the microphone is back
+        std::fill_n(samples, got * m_channels, int16_t(0));
     if (got >= 0)
         return int(got);
     if (got == -EAGAIN)
