@@ -8,6 +8,7 @@
 #include "tools/testkit/FullDisk.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <optional>
@@ -259,6 +260,22 @@ TEST_F(RecordedMp4, LeavesNothingWhereItFindsNoRoom)
     m_recorder->Stop(0);
     EXPECT_FALSE(m_services.errors.empty());
     EXPECT_NE(access(m_path.c_str(), F_OK), 0);
+}
+
+// Others may write into its folder, too.
+TEST_F(RecordedMp4, WritesThroughNoLinkBesideIt)
+{
+    Begin();
+    const std::filesystem::path folder = m_home.Folder();
+    std::ofstream(folder / "letter") << "mine";
+    for (const std::string& name :
+        { m_path + "." + std::to_string(getpid()) + ".tmp", (folder / "ZyrelTmp0.tmp").string() })
+        std::filesystem::create_symlink("letter", name);
+    SendVideoHeader();
+    SendPicture(0);
+    m_recorder->Stop(1);
+    EXPECT_EQ(CheckMp4(Content()).fault, "");
+    EXPECT_EQ(std::filesystem::file_size(folder / "letter"), 4u);
 }
 
 TEST_F(RecordedMp4, ItsClockStandsStillInAPause)

@@ -1,10 +1,8 @@
 #include "f4v/Mp4Shortening.h"
 
 #include "f4v/F4VRecords.h"
+#include "runtime/DownloadFileSink.h"
 #include "runtime/PlatformFileSystem.h"
-#include "runtime/SystemTables.h"
-
-#include "windows.h"
 
 #include <algorithm>
 #include <iterator>
@@ -167,7 +165,7 @@ TopBox ReadTopBox(FileStream& file, int64_t at, int64_t length)
 }
 
 // The end is known, so that a disk that stops reading isn't taken for it.
-bool Copy(FileStream& from, const TopBox& box, OutputStream& to)
+bool Copy(FileStream& from, const TopBox& box, FileAppendWriter& to)
 {
     constexpr int64_t kAtOnce = 1 << 20;
     std::vector<uint8_t> bytes(kAtOnce);
@@ -177,16 +175,16 @@ bool Copy(FileStream& from, const TopBox& box, OutputStream& to)
     uint32_t read = 0;
     for (int64_t left = box.size; left > 0; left -= read) {
         if (!from.Read(bytes.data(), uint32_t(std::min(kAtOnce, left)), read) || read == 0
-            || !to.Write(bytes.data(), read))
+            || !to.Append(bytes.data(), read))
             return false;
     }
     return true;
 }
 
-bool WriteShort(PlatformFileSystem& files, const ZyrelFileString& path, const ZyrelFileString& beside)
+bool WriteShort(PlatformFileSystem& files, DownloadFileSink& sink)
 {
     constexpr int64_t kMostMoved = 16; // bytes for each that is given back
-    const std::unique_ptr<FileStream> file(files.OpenRead(path));
+    const std::unique_ptr<FileStream> file(files.OpenRead(sink.FinalPath()));
     int64_t length = 0;
     if (!file || !file->GetSize(length))
         return false;
@@ -207,8 +205,8 @@ bool WriteShort(PlatformFileSystem& files, const ZyrelFileString& path, const Zy
     const int64_t won = length - mediaBytes - int64_t(boxes.Bytes().size());
     if (won <= 0 || mediaBytes / kMostMoved > won || !boxes.PlaceMedia(media))
         return false;
-    const std::unique_ptr<OutputStream> shorter(files.OpenWrite(beside, PlatformFileSystem::kCreate, true));
-    return shorter && shorter->Write(boxes.Bytes().data(), uint32_t(boxes.Bytes().size()))
+    const std::unique_ptr<FileAppendWriter> shorter(sink.Open(files));
+    return shorter && shorter->Append(boxes.Bytes().data(), uint32_t(boxes.Bytes().size()))
         && std::ranges::all_of(media, [&](const TopBox& box) { return Copy(*file, box, *shorter); });
 }
 
@@ -216,13 +214,9 @@ bool WriteShort(PlatformFileSystem& files, const ZyrelFileString& path, const Zy
 
 bool ShortenMp4(PlatformFileSystem& files, const ZyrelFileString& path)
 {
-    CharString name;
-    name.Format("%s.%u.tmp", path.GetUTF8(), GetCurrentProcessId());
-    const ZyrelFileString beside(name.Text());
-    const WideText from = LongPathForm(beside);
-    if (WriteShort(files, path, beside)
-        && files.paths.system->Move(from.Text(), LongPathForm(path).Text(), MOVEFILE_REPLACE_EXISTING))
-        return true;
-    files.DeleteFilePath(beside);
+    DownloadFileSink sink(path);
+    if (WriteShort(files, sink))
+        return sink.Commit(nullptr, nullptr, nullptr);
+    sink.Abort();
     return false;
 }
