@@ -166,6 +166,7 @@ TEST_F(FilesTest, ContentWritesWhereTheUserWants)
         refused(function():void { file.save("x", "setup.EXE"); });
         refused(function():void { file.save("x", "../x"); });
         refused(function():void { file.save("x", "setup.sh."); });
+        refused(function():void { file.save("x", "\u200B.profile"); });
         refused(function():void { file.saveText("x", "x", ".bat"); });
         refused(function():void { file.saveText("x", "x", "txt/../../.profile"); });
         file.save("written", "a.txt");
@@ -175,7 +176,7 @@ TEST_F(FilesTest, ContentWritesWhereTheUserWants)
                 trace("end");
             }
         })"),
-        "2087\n2087\n2087\n2087\n2087\nselect \nopen \nprogress 7\ncomplete \n2037\nend\n");
+        "2087\n2087\n2087\n2087\n2087\n2087\nselect \nopen \nprogress 7\ncomplete \n2037\nend\n");
     EXPECT_EQ(Content(), "written");
 }
 
