@@ -322,13 +322,14 @@ void Begin(HWND dialog)
 }
 
 // A key or click that was under way when the dialog appeared accepts no name that the user never
-// saw, and opens no file whose name was to go elsewhere.
+// saw. What is written on may have been for elsewhere: it opens no file, and makes none that other programs trust.
 bool IsUnseenOffer(HWND dialog, const FileState& state)
 {
+    const std::u16string name = WindowText(GetDlgItem(dialog, kName));
+    const bool isPath = name.starts_with(u'.') || name.find_first_of(u"/\\") != name.npos;
     return HasJustAppeared(dialog, DWORD(GetMessageTime()))
         && (state.task == FileTask::Open
-            || (state.task == FileTask::Save
-                && WindowText(GetDlgItem(dialog, kName)) == ShownPath(state.parameters->lpstrFile)));
+            || (state.task == FileTask::Save && (isPath || name == ShownPath(state.parameters->lpstrFile))));
 }
 
 INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
