@@ -193,11 +193,11 @@ static bool Delete(SharedObjectFiles& files, const std::string& path)
     return true;
 }
 
-int SharedObjectCore::DeleteAll(SharedObjectFiles& files, const std::string& folder)
+int SharedObjectCore::DeleteAll(SharedObjectFiles& files, const std::string& folder, bool withSecure)
 {
     const int64_t used = files.UsageOf(folder);
-    const int deleted = files.DeleteAll(folder);
-    s_growth -= used + deleted * kFileBytes;
+    const int deleted = files.DeleteAll(folder, withSecure);
+    s_growth -= used - files.UsageOf(folder) + deleted * kFileBytes;
     return deleted;
 }
 

@@ -13,7 +13,8 @@
 
 static constexpr size_t kMaxNameLength = 200;
 static constexpr int kMaxFolderDepth = 64;
-static constexpr size_t kFolderLength = 8; // of the one that nobody can guess
+static constexpr size_t kFolderLength = 8;         // of the one that nobody can guess
+static constexpr char kSecureFolder[] = "#secure"; // no other has such a name
 static constexpr uint8_t kSignature[] = { 'T', 'C', 'S', 'O', 0, 4, 0, 0, 0, 0 };
 static constexpr uint16_t kMagic = 0x00BF;
 
@@ -101,7 +102,7 @@ std::string SharedObjectFiles::PathFor(
         || (!localPath.empty() && !IsPrefix(localPath, url.path.Text())))
         return {};
     if (isSecure)
-        path += "/#secure";
+        (path += '/') += kSecureFolder;
     ForEachComponent(localPath.empty() ? url.path.Text() : localPath,
         [&](const std::string& component) { path += '/' + Escape(component); });
     ForEachComponent(name, [&](const std::string& component) { path += '/' + component; });
@@ -272,11 +273,15 @@ int64_t& SharedObjectFiles::UsageOf(const std::string& folder)
     return m_usage;
 }
 
-int SharedObjectFiles::DeleteAll(const std::string& folder)
+int SharedObjectFiles::DeleteAll(const std::string& folder, bool withSecure)
 {
     ZyrelFileString root;
     int deleted = 0;
     if (FullPath(folder, root))
-        Walk(root, 1, [&](const ZyrelFileString& file, int) { deleted += m_files.DeleteFilePath(file); });
+        Walk(root, 1, [&](const ZyrelFileString& file, int) {
+            if (withSecure || !strstr(file.GetUTF8(), kSecureFolder))
+                deleted += m_files.DeleteFilePath(file);
+        });
+    m_counted[0] = 0;
     return deleted;
 }

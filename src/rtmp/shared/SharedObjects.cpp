@@ -183,7 +183,8 @@ std::string SharedObjects::FolderFor(const std::string& text)
 int SharedObjects::DeleteAll(const std::string& url)
 {
     SharedObjectFiles files(*m_player.GetFileSystem());
-    return SharedObjectCore::DeleteAll(files, FolderFor(url));
+    const std::string folder = FolderFor(url);
+    return SharedObjectCore::DeleteAll(files, folder, !folder.empty() && m_player.CurrentContext()->IsHttps());
 }
 
 int64_t SharedObjects::UsageOf(const std::string& url)
