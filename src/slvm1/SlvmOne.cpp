@@ -110,25 +110,15 @@ void SlvmOne::DoActions(bool nested)
         m_machine.AbortScripts();
     if (!m_machine.actionFrame)
         ActionFrame::Push(&player, m_machine.frameList, ActionFrame::kTopLevel, 0);
-    const ActionFrame* first = m_machine.actionFrame;
-    const ActionFrame::Kind kind = first->kind;
-    const int stackStart = first->stackStart;
-    ActionFrame* const stop = first->previous;
+    ActionFrame* const stop = m_machine.actionFrame->previous;
     RunFrames(stop);
     DropFrames(stop);
 
     if (m_machine.drainDepth == 1) {
-        if (m_machine.scriptsAborted) {
+        if (m_machine.scriptsAborted)
             EndScripts();
-        } else if (!nested) {
+        else if (!nested)
             m_machine.operands.Truncate(0);
-        } else if (kind != ActionFrame::kTopLevel && m_machine.operands.Count() > stackStart) {
-            // Only the result of the call stays.
-            const ScriptValue result = m_machine.operands.Top();
-            m_machine.operands.Truncate(stackStart);
-            if (kind == ActionFrame::kCall)
-                m_machine.operands.Push(result);
-        }
         EndThrow();
         m_machine.exceptions.Truncate(0);
         m_machine.FinishActions();

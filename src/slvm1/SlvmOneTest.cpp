@@ -93,6 +93,33 @@ TEST(SlvmOne, ComparisonsDecideTheJumpBehindThem)
     }
 }
 
+// The classes are the content's, whose code can take the new object off the operand stack and put another there.
+TEST(SlvmOne, ConstructionsAnswerTheirOwnObject)
+{
+    const ActionMaker change = ActionMaker().Code(kActionPop).Push("held").Code(kActionGetVariable);
+    const char* const before
+        = "held = new zyrel.display.BitmapData(20, 20); other = held.clone(); other.setPixel(0, 0, 1);"
+          "blur = new zyrel.filters.BlurFilter(); createEmptyMovieClip('mc', 1).filters = [blur];";
+    const struct {
+        const char* what;
+        const char* script;
+    } cases[] = {
+        { "a filter in use",
+            "held = blur; zyrel.filters.BlurFilter = change;"
+            "blur.blurX = { valueOf: function () { mc.filters; return 0; } }; trace('end');" },
+        { "a bitmap in use",
+            "zyrel.display.BitmapData = change;"
+            "held.setPixel({ valueOf: function () { held.compare(other); return 0; } }, 0, 1); trace('end');" },
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        ScriptedPlayer player;
+        EXPECT_EQ(player.Run(ScriptedPlayer::Compile(before, 8) + ActionMaker().DefineFunction("change", {}, change)
+                      + ScriptedPlayer::Compile(test.script, 8)),
+            "end\n");
+    }
+}
+
 TEST(SlvmOne, HostileCodeStaysWithinItsBlock)
 {
     const struct {

@@ -117,6 +117,11 @@ void ScriptMachine::PopActionContext()
     arguments.Truncate(frame->argumentBase);
     if (frame->registerBase >= 0)
         registers.Truncate(frame->registerBase);
+    // What the caller gets of a construction. Code can take all from the operand stack, so it doesn't wait there.
+    if (frame->kind == ActionFrame::kConstruction) {
+        operands.Truncate(frame->stackStart);
+        operands.Push(frame->thisValue);
+    }
     actionFrame = frame->previous;
     frameCount--;
 }
