@@ -9,8 +9,7 @@ from third_key import page
 def case(desktop):
     for line, fields in ("I will be back at noon", 1), ("vi ~/.profile", 0):
         player = page(desktop, 'new (kind("zyrel.net.FileReference"))().save("abc", "text.txt");', fields)
-        desktop.hand("type", "--delay", 150, line)
-        desktop.hand("key", "Return")
+        desktop.hand("type", "--delay", 150, "--args", 1, line, "key", "Return")
         time.sleep(1.5)
         expect(not [file for file in desktop.folder.rglob("*") if file.is_file() and file.stat().st_size == 3 and file.read_bytes() == b"abc"],
                f"{line!r} saves a file")
