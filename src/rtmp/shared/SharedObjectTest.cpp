@@ -537,9 +537,9 @@ TEST_F(SharedObjectTest, OpenPagesDeleteNothingOfSecureOnes)
     Session session;
     session.player.Run("");
     SharedObjectFiles files(*session.player.player->GetFileSystem());
-    ASSERT_TRUE(files.Write("a.test/#secure/n.sol", "text") && files.Write("a.test/n.sol", "text"));
-    EXPECT_EQ(session.Visit("a.test", "trace(SharedObject.deleteAll('https://a.test/'));"), "1\n");
-    EXPECT_EQ(files.DeleteAll("a.test"), 1);
+    ASSERT_TRUE(files.Write("kept.test/#secure/n.sol", "text") && files.Write("kept.test/n.sol", "text"));
+    EXPECT_EQ(session.Visit("kept.test", "trace(SharedObject.deleteAll('https://kept.test/'));"), "1\n");
+    EXPECT_EQ(files.DeleteAll("kept.test"), 1);
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
