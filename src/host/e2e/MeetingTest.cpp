@@ -68,7 +68,7 @@ void BeginRecording(Participant& person, const std::string& path) // and some se
     person.Drive(kRecord);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return person.Program().WaitForDialog(); }));
     person.Drive("key ctrl+a type " + path);
-    person.Drive("key Return");
+    person.Drive("sleep 1.1 key Return"); // no path is taken that has just been written
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return person.Program().WaitForNoDialog(); }));
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::exists(path); }));
     std::this_thread::sleep_for(kLength);
