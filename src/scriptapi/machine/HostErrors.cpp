@@ -81,10 +81,13 @@ void ScriptVmHost::throwError(ScriptError error)
 ScriptException* ScriptVmHost::RunCaught(CodeContext* owner, void (*body)(const void*), const void* argument)
 {
     const ScriptWatchdogScope scope(this);
-    NativeMethodFrame frame;
-    if (owner)
-        frame.Enter(this, owner);
-    ScriptException* const thrown = RunCatching(this, [&] { body(argument); });
+    ScriptException* thrown;
+    {
+        NativeMethodFrame frame; // its movie is at work as long as this is there
+        if (owner)
+            frame.Enter(this, owner);
+        thrown = RunCatching(this, [&] { body(argument); });
+    }
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
         requestInterrupt();
