@@ -70,7 +70,10 @@ template <class Function> static void ForEachNal(const std::vector<uint8_t>& uni
     };
     for (const uint8_t* begin = findStart(unit.data()); end - begin > 3;) {
         const uint8_t* const next = findStart(begin + 3);
-        function(Nal { begin[3] & kTypeMask, begin, next });
+        const uint8_t* last = next;
+        while (last > begin + 4 && last[-1] == 0) // they belong to none
+            last--;
+        function(Nal { begin[3] & kTypeMask, begin, last });
         begin = next;
     }
 }
@@ -90,7 +93,7 @@ static uint32_t NumberOf(const Nal& nal)
 
 // Keeps its parameters. True when its picture refers to none before it. The codec gets only what a picture is made of:
 // it trusts layers that build on each other more than it may, and with the parameters of another picture behind a slice
-// it writes beyond its memory, so the unit ends there.
+// it writes beyond its memory, so the unit ends there. Some encoders repeat those of the picture before each slice.
 static bool LookAtUnit(H264Decoder* decoder)
 {
     constexpr uint32_t kMostSets = 256;
@@ -100,7 +103,12 @@ static bool LookAtUnit(H264Decoder* decoder)
     ForEachNal(decoder->unit, [&](const Nal& nal) {
         const bool isSet = nal.type == kSequenceParameters || nal.type == kPictureParameters;
         const bool isSlice = nal.type == kSlice || nal.type == kIdrSlice;
-        isOver |= isSet && hasSlice;
+        if (isSet && hasSlice) {
+            const auto known = decoder->parameters.find({ nal.type, NumberOf(nal) });
+            isOver |= known == decoder->parameters.end()
+                || !std::equal(nal.begin, nal.end, known->second.begin(), known->second.end());
+            return;
+        }
         if (isOver || !(isSet || isSlice))
             return;
         isIdr |= nal.type == kIdrSlice && !hasSlice;

@@ -199,6 +199,21 @@ TEST(H264DecoderKit, EndsAUnitWhereOtherParametersFollow)
     EXPECT_EQ(viewer.seen, (std::vector<std::pair<int, int>> { { 0, 50 } }));
 }
 
+// Some encoders write them before each part of a picture.
+TEST(H264DecoderKit, GoesOnWhereTheSameParametersFollow)
+{
+    PlainFilm film(2);
+    const Bytes headers = film.Headers();
+    Bytes unit = headers;
+    for (const Bytes& next : { film.Picture(PlainFilm::kIdr, 0, 50), headers, film.Picture(PlainFilm::kIdr, 0, 60) })
+        unit.insert(unit.end(), next.begin(), next.end());
+    Viewer viewer;
+    viewer.Put(0, unit);
+    viewer.Drain();
+    ASSERT_FALSE(viewer.seen.empty());
+    EXPECT_EQ(viewer.seen.back().second, 60);
+}
+
 // What films in several layers add to each picture. With layers of a picture that isn't there the codec read from
 // nowhere.
 TEST(H264DecoderKit, LeavesOutUpperLayers)
