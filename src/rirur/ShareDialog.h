@@ -19,8 +19,8 @@ struct ShareCandidate {
 };
 
 // Of a box in both forms: whether attendees see the share as large as it goes.
-constexpr WORD kAsker = 544;
 constexpr WORD kFullScreenBox = 545;
+constexpr WORD kAsker = 544; // names the site
 
 // What both forms of the picker have in common: what there is to choose from, and what becomes of
 // the choice. Belongs to the thread that runs it.
