@@ -102,6 +102,13 @@ void X11Display::TakeRootEvent(const XEvent& event)
         EnterScreens(m_screens->Facts());
 }
 
+// Unlike Enter, arrows and Shift
+static bool Writes(XKeyEvent& key)
+{
+    const KeySym symbol = XLookupKeysym(&key, 0);
+    return symbol < 0xfe00 || symbol > 0xffff;
+}
+
 void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
 {
     switch (event.type) {
@@ -134,6 +141,11 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
         TellFocus();                                               // before what is typed there
         if (m_held || !m_inputMethod->TakeKey(event.xkey, window)) // an open menu has the keys
             m_keyboard->TakeKey(event.xkey, window);
+        else if (!window.ShowsCompositions() && Writes(event.xkey)) // dialogs wait meanwhile
+            EnterKey({ .key = VK_PACKET,
+                         .isDown = event.type == KeyPress,
+                         .modifiers = m_keyboard->Modifiers(event.xkey.state) },
+                m_connection.TickOf(event.xkey.time));
         break;
     case ButtonPress:
         m_inputMethod->Finish();
