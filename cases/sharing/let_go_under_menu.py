@@ -12,7 +12,7 @@ def case(desktop):
     time.sleep(4)  # until then the mouse is the user's
     player.do("press")
     x, y, width, height = desktop.place_of(desktop.titled("panel"))
-    desktop.click_at(x + width // 2, y + height // 2)  # which the shared window still gets
+    desktop.mouse(x + width // 2, y + height // 2)  # which lets go, too
     menu = desktop.tray_menu()
     player.do("drop")
     time.sleep(0.5)

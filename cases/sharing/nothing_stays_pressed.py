@@ -10,10 +10,10 @@ def case(desktop):
         return any(desktop._ask(44, 0)[8:40])
     subprocess.run(["setxkbmap", "us,fr", "-option", "grp:alt_shift_toggle"], env=desktop.environment, check=True)
     shared = Control(desktop, """
-        press: function():void { control.keyDown(65); },
-        release: function():void { control.keyUp(65); },
+        press: function():void { control.keyDown(17); },
+        release: function():void { control.keyUp(17); },
         write: function():void {
-            control.keyDown(65);
+            control.keyDown(17);
             for (var i:int = 0; i < 70; i++)
                 control.imeInput(String.fromCharCode(0x4e00 + i));
         }""")

@@ -38,6 +38,7 @@ private:
     void NoteUser();
     bool IsForDesktop(int key) const;
     void ReleaseAll();
+    void ReleaseKeys();
     void ReleaseButtons();
 
     SharedWindows& m_windows;
@@ -45,7 +46,7 @@ private:
     // Under the lock
     bool m_isAllowed = false;
     bool m_isHalted = false;
-    std::bitset<256> m_keysDown;
+    std::bitset<256> m_keysDown;  // modifiers
     std::bitset<3> m_buttonsDown; // left, right, middle
     POINT m_lastPoint {};         // where the mouse was last
     uint64_t m_userMovedMs = 0;

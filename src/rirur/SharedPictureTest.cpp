@@ -456,7 +456,7 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
 
     // What is held down is let go when the share pauses or ends.
     SetForegroundWindow(shared);
-    EXPECT_EQ(heard([&] { control.InjectKeyEvent('B', false); }), "1key 1char ");
+    EXPECT_EQ(heard([&] { control.InjectKeyEvent(VK_SHIFT, false); }), "1key ");
     EXPECT_EQ(heard([&] { control.SetAllowed(false); }), "1keyup ");
     EXPECT_EQ(heard([&] { press('A'); }), "");
 
