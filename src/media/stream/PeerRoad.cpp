@@ -461,7 +461,7 @@ void PeerRoad::EnterGroupStream(const std::string& name, bool publishes)
         return;
     }
     PlayerTrace(publishes ? "Group publish to %s" : "Group subscription to %s", name.c_str());
-    if (publishes ? !group->Publish(name, GetClockMs()) : !group->Subscribe(name)) {
+    if (publishes ? !group->Publish(name, GetClockMs()) : !group->specifier.hasMulticast) {
         m_statuses.push_back({ publishes ? "NetStream.Publish.BadName" : "NetStream.Play.Failed", "error" });
         return;
     }

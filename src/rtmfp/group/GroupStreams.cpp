@@ -268,11 +268,12 @@ GroupStreams::Traffic GroupStreams::GetTraffic(const std::string& name) const
 void GroupStreams::Subscribe(const std::string& name)
 {
     Stream* const stream = Make(name);
-    if (!stream || stream->isSubscribed)
+    if (!stream)
         return;
-    stream->isSubscribed = true;
-    stream->next = 0;
-    stream->waitsForKey = true;
+    if (!std::exchange(stream->isSubscribed, true)) {
+        stream->next = 0;
+        stream->waitsForKey = true;
+    }
     for (const auto& [type, header] : stream->headers)
         stream->ready.push_back(header);
 }

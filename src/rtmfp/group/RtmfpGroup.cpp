@@ -540,11 +540,10 @@ GroupStreams::Traffic RtmfpGroup::GetStreamTraffic(const std::string& name)
     return m_streams.GetTraffic(name);
 }
 
-bool RtmfpGroup::Subscribe(const std::string& name)
+void RtmfpGroup::Subscribe(const std::string& name)
 {
     const LockGuard guard(m_lock);
     m_streams.Subscribe(name);
-    return specifier.hasMulticast;
 }
 
 void RtmfpGroup::Unsubscribe(const std::string& name)

@@ -161,6 +161,7 @@ private:
         std::shared_ptr<RtmfpGroup> group;
         std::string name;
         bool publishes;
+        bool operator==(const GroupStream&) const = default;
     };
     void ServiceGroups();
     void FindNeighbors(RtmfpGroup& group);
@@ -168,6 +169,7 @@ private:
     void LeaveGroupStream(uint32_t streamId);
     bool PassToGroup(const TCMessage& message);
     void TakeFromGroups();
+    void Deliver(const GroupStreams::Message& message, uint32_t streamId);
     static std::string MetadataOf(const RtmfpGroup& group, const std::string& peerId); // of that member's flows
     GroupFlow* FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow);
     GroupFlow& Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
