@@ -265,8 +265,9 @@ public:
         if (!m_root)
             return;
         m_root->kind = kKindSprite;
-        m_root->flags |= SObject::kVisible;
+        m_root->flags |= SObject::kVisible | (clip.flags & SObject::kOnStage);
         m_root->firstChild = m_root->lastChild = &clip;
+        PutIntoTree(*m_root);
         clip.parent = m_root;
         clip.previousSibling = clip.nextSibling = nullptr;
     }
@@ -280,9 +281,18 @@ private:
     {
         if (m_root)
             m_root->firstChild = m_root->lastChild = nullptr;
-        m_clip.parent = m_parent;
-        m_clip.previousSibling = m_previous;
-        m_clip.nextSibling = m_next;
+        PutIntoTree(m_clip);
+    }
+    // Where the clip was: what masks the clip or its children may lie around it.
+    void PutIntoTree(SObject& node) const
+    {
+        node.parent = m_parent;
+        node.previousSibling = m_previous;
+        node.nextSibling = m_next;
+        if (m_parent) {
+            (m_previous ? m_previous->nextSibling : m_parent->firstChild) = &node;
+            (m_next ? m_next->previousSibling : m_parent->lastChild) = &node;
+        }
     }
 
     SObject& m_clip;
