@@ -483,6 +483,11 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     DestroyWindow(question);
     EXPECT_TRUE(m_windows.MayClickAt({ 150, 150 }));
 
+    // The prompt that unlocks the screen has the keyboard.
+    EXPECT_TRUE(m_windows.MayType());
+    Add({ 0, 0, 1280, 800 }, kYellow);
+    EXPECT_FALSE(m_windows.MayType());
+
     // Of a whole desktop the windows of this program are no part.
     Share(kShareDesktop, {});
     control.SetAllowed(true);

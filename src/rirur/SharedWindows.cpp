@@ -313,6 +313,12 @@ HWND SharedWindows::MayType()
     const auto entry = std::ranges::find(seen, front, &Entry::window);
     if (entry == seen.end() || !IsSeen(*entry, selection))
         return nullptr;
+    // What hides all of it has the keyboard, such as the prompt that unlocks the screen.
+    const auto hides = [&](const Entry& above) {
+        return above.processId != entry->processId && SizeOf(Intersect(above.rect, entry->rect)) == SizeOf(entry->rect);
+    };
+    if (std::any_of(std::next(entry), seen.end(), hides))
+        return nullptr;
     const bool takes
         = selection.IsWholePicture() ? entry->processId != GetCurrentProcessId() : TakesHands(seen, *entry);
     return takes ? front : nullptr;
