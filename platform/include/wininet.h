@@ -41,6 +41,7 @@ constexpr DWORD INTERNET_OPTION_USERNAME = 28; // texts without their closing ze
 constexpr DWORD INTERNET_OPTION_PASSWORD = 29;
 constexpr DWORD INTERNET_OPTION_PROXY_USERNAME = 43;
 constexpr DWORD INTERNET_OPTION_PROXY_PASSWORD = 44;
+constexpr DWORD INTERNET_OPTION_COOKIES_ASKER = 187; // the host whose content asks: a text
 constexpr DWORD INTERNET_OPTION_HTTP_DECODING = 65; // unpacks "gzip" and "deflate"
 
 constexpr DWORD HTTP_QUERY_CONTENT_LENGTH = 5;

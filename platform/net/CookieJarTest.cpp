@@ -47,6 +47,17 @@ TEST(CookieJar, GoesBackToWhomItBelongs)
     }
 }
 
+TEST(CookieJar, KeepsForItsSiteWhatTheServerSays)
+{
+    CookieJar jar;
+    for (const char* const line : { "a=1", "b=1; SameSite=None", "c=1; SameSite=Lax", "d=1; samesite = STRICT" })
+        jar.Set("a.b.co.uk", "/", line);
+    for (const char* const own : { "", "a.b.co.uk", "C.B.co.uk." })
+        EXPECT_EQ(jar.For("a.b.co.uk", "/", false, own), "a=1; b=1; c=1; d=1") << own;
+    for (const char* const other : { "c.co.uk", "co.uk", "1.2.3.4" })
+        EXPECT_EQ(jar.For("a.b.co.uk", "/", false, other), "a=1; b=1") << other;
+}
+
 TEST(CookieJar, ReplacesAndKeepsFew)
 {
     CookieJar jar;

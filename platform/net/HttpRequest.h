@@ -23,6 +23,7 @@ struct HttpOptions {
     uint16_t proxyPort = 0;
     HttpLogin proxyLogin; // for the proxy alone
     HttpLogin login;      // sent once the server has asked for it
+    std::string asker;    // the host whose content asks unbidden; empty: nobody's
     bool unpacks = false; // bodies of the coding "gzip" and "deflate"
     int connectMs = 60000;
     int waitMs = 360000;

@@ -306,6 +306,9 @@ BOOL WINAPI InternetSetOptionA(HINTERNET handle, DWORD option, LPVOID value, DWO
     case INTERNET_OPTION_PROXY_PASSWORD:
         options.proxyLogin.password = text;
         return TRUE;
+    case INTERNET_OPTION_COOKIES_ASKER:
+        options.asker = text;
+        return TRUE;
     }
     DWORD number = 0;
     if (length != sizeof number || !value)

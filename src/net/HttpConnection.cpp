@@ -256,6 +256,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     void* request = api.openRequest(m_server, method, path, "HTTP/1.1", nullptr, acceptTypes, flags, 0);
     if (!SetRequest(request) || !api.addHeaders(request, headers, DWORD(-1), 0))
         return false;
+    api.SetText(request, INTERNET_OPTION_COOKIES_ASKER, asker);
     api.SetNumber(request, INTERNET_OPTION_HTTP_DECODING, unpacks);
     api.SetNumber(request, INTERNET_OPTION_CONNECT_TIMEOUT, std::min(silenceMs, kMaxConnectMs));
     api.SetNumber(request, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, silenceMs));

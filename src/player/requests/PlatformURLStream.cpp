@@ -342,6 +342,7 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
     connection.silenceMs = kSilenceMs;
     connection.waitMs = hop.waitMs;
     connection.manageCookies = hop.usesCookies;
+    connection.asker = hop.asker;
     connection.unpacks = true; // a host may keep its files packed, and send them so unasked
     int result = connection.Open(hop.host.c_str(), hop.port, hop.secure, true) ? HttpConnection::kSendAgain
                                                                                : HttpConnection::kFailed;

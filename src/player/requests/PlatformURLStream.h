@@ -35,6 +35,7 @@ struct URLStreamHop {
     std::optional<PolicyQuestion> question; // comes first
     uint32_t waitMs = 0;
     bool usesCookies = true;
+    CharString asker; // see HttpConnection
 };
 
 // The far side of one request: a worker talks to the server, or reads a long file, and
