@@ -94,7 +94,11 @@ public:
     ScriptObject* GetScriptObject() const override { return m_object; }
     bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
     MessageStream* Channel() override { return &m_playback->publisher->data; }
-    void OnStreamEvent(uint16_t event) override { server.OnStreamEvent(event); }
+    void OnStreamEvent(uint16_t event) override
+    {
+        if (!peers.OnStreamEvent(event))
+            server.OnStreamEvent(event);
+    }
     bool OnPeerEvent(const PeerEvent& event) override { return peers.OnEvent(event); }
     void OnConnectionEnded() override;
     void ServiceFrame() override;

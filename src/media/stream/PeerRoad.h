@@ -59,7 +59,8 @@ public:
     void CallGroup(bool publishes, const ScriptValue& wanted); // without a name it leaves
     void EndPublishing();
     bool OnEvent(const PeerEvent& event);
-    void HangUp(); // nothing goes to the other program any more, or comes from there
+    void HangUp();                      // nothing goes to the other program any more, or comes from there
+    bool OnStreamEvent(uint16_t event); // false: it is for the server, too
     bool OnCommand(const char* name, const ScriptValue* arguments, int count);
     void Service();
 

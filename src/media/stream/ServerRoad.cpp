@@ -63,6 +63,9 @@ void ServerRoad::SetStreamId(uint32_t id)
 // What is here, and whether it may be read, says nothing of what comes next.
 void ServerRoad::LeaveSource()
 {
+    m_stream.m_metaWidth = m_stream.m_metaHeight = 0;
+    m_stream.m_complete.reset();
+    m_stream.ClearFacts();
     m_playback->BeginAnew();
     access = std::make_shared<Access>();
     access->isOfSeveral = m_playback->HasPlayed(); // what was asked for before may still come
@@ -159,10 +162,7 @@ void ServerRoad::Play(const ScriptValue* arguments, int count)
         m_asked.push_back(film.Text());
     }
     m_isRecorded = false;
-    m_stream.m_metaWidth = m_stream.m_metaHeight = 0;
-    m_stream.m_complete.reset();
     Forget();
-    m_stream.ClearFacts();
     m_playback->SetBufferTime(m_stream.bufferMs);
     m_playback->SetMostBufferTime(m_stream.bufferMaxMs);
     m_playback->SetLive(true);

@@ -24,6 +24,7 @@ public:
     void End();
     void Close();
     void Leave() { m_asked.clear(); } // the server has gone
+    void LeaveSource();
 
     void OnStreamEvent(uint16_t event);
     void OnStatus(const ScriptValue& info);
@@ -47,7 +48,6 @@ public:
 private:
     void Play(const ScriptValue* arguments, int count);
     void AwaitBegin();
-    void LeaveSource();
     bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
     bool Pause(bool wanted);
     void PauseBuffered(bool wanted);

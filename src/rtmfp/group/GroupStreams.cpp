@@ -128,7 +128,7 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
     }
     if (stream->key->Public().empty())
         return false;
-    stream->publicKey = stream->key->Public();
+    SetPublisher(*stream, stream->key->Public());
     stream->toldBy.clear();
     stream->isOwn = true;
     stream->publisherMs = nowMs;
@@ -183,6 +183,13 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
     m_events.push_back({ name, isPublished });
 }
 
+void GroupStreams::SetPublisher(Stream& stream, std::string_view publicKey)
+{
+    if (stream.isSubscribed && !stream.publicKey.empty() && stream.publicKey != publicKey)
+        stream.ready.emplace_back();
+    stream.publicKey = publicKey;
+}
+
 void GroupStreams::TellNews(const Stream& stream, const std::string& from)
 {
     for (const std::string& peerId : m_neighbors) {
@@ -217,11 +224,11 @@ bool GroupStreams::TakePublished(
         return false;
     Stream* stream = Find(name);
     // A publisher with another key has numbers of its own.
-    const bool isOther = stream && isPublished && stream->publicKey != publicKey;
+    const bool isOther = stream && stream->publicKey != publicKey;
     const bool isRecent = stream && stream->publisherMs && nowMs - stream->publisherMs <= kPublisherMs;
     if (stream
         && (stream->isOwn || (isRecent && word <= stream->word && !isOther)
-            || (stream->isPublished && stream->publicKey != publicKey)))
+            || (isOther && (stream->isPublished || !isPublished))))
         return true;
     if (!IsSignedBy(publicKey, bytes.substr(0, bytes.size() - signature.size()), signature))
         return false;
@@ -229,7 +236,7 @@ bool GroupStreams::TakePublished(
         stream = MakeToldBy(peerId, name);
     if (!stream)
         return true;
-    stream->publicKey = publicKey;
+    SetPublisher(*stream, publicKey);
     stream->word = word;
     stream->news = bytes;
     stream->publisherMs = nowMs;

@@ -38,7 +38,7 @@ public:
         uint32_t timestamp = 0;
         std::string payload;
         uint64_t heldMs = 0;
-        uint64_t number = 0;
+        uint64_t number = 0;        // 0: what follows is another publisher's
         std::string signature = {}; // of all but heldMs, and of the stream's name
     };
     struct Event {
@@ -168,6 +168,7 @@ private:
     static void DropOldest(Stream& stream);
     void KeepToShares();
     void SetPublished(const std::string& name, Stream& stream, bool isPublished);
+    static void SetPublisher(Stream& stream, std::string_view publicKey);
     void TellNews(const Stream& stream, const std::string& from);
     bool TakePublished(const std::string& peerId, const std::string& name, std::string_view bytes, uint64_t nowMs);
     void WatchPublisher(const std::string& name, Stream& stream, uint64_t nowMs);

@@ -345,8 +345,13 @@ void RtmfpBridge::TakeFromGroups()
 
 void RtmfpBridge::Deliver(const GroupStreams::Message& message, uint32_t streamId)
 {
-    const std::string bytes = MakeFlowMessage(message.type, message.timestamp, message.payload);
+    const bool isNext = message.number == 0;
+    std::string begin;
+    AppendBigEndian(begin, ControlEvent::kStreamBegin, 2);
+    AppendBigEndian(begin, streamId, 4);
+    const std::string bytes = isNext ? MakeFlowMessage(kUserControlMessage, 0, begin)
+                                     : MakeFlowMessage(message.type, message.timestamp, message.payload);
     std::unique_ptr<TCMessage> copy = ReadFlowMessage(bytes, streamId);
-    if (copy && IsStreamMedia(*copy))
+    if (copy && (isNext || IsStreamMedia(*copy)))
         m_inbox.Put(std::move(copy));
 }
