@@ -212,6 +212,7 @@ bool PeerRoad::Attach(PeerRoad& subscriber)
         return false;
     }
     subscriber.LeavePublisher();
+    std::ranges::copy(sampleAccess, subscriber.sampleAccess);
     subscriber.SendStreamBegin();
     subscriber.m_peer->source = m_playback->publisher;
     subscriber.m_playback->publisher->SetFirstTime(StreamTime(m_playback->publisher->clock.Now()));
@@ -267,10 +268,10 @@ void PeerRoad::SendStreamBegin()
 {
     const ScriptValue access[] = { m_player->values.MakeString("|RtmpSampleAccess"),
         ScriptValue::FromBoolean(sampleAccess[0]), ScriptValue::FromBoolean(sampleAccess[1]) };
+    m_playback->publisher->SendStreamBegin(); // first: players forget what came before
     SerialStream out;
     if (m_connection->WriteValues(out, access, 3, true))
         m_playback->publisher->data.SendData(kDataMessage, 0, out.Data(), uint32_t(out.Size()));
-    m_playback->publisher->SendStreamBegin();
 }
 
 // What the other program says to the stream that stands for it here.
