@@ -50,7 +50,8 @@ BitmapSurface* MouseTrailerWindow::Picture() const
 {
     const SObject* node = m_player.input.trailer.node;
     const DisplaySurface* drawn = node ? node->PeekDisplaySurface() : nullptr;
-    return drawn && drawn->surface && drawn->surface->IsValid() ? drawn->surface : nullptr;
+    BitmapSurface* const pixels = drawn ? drawn->GetPixels() : nullptr;
+    return pixels && pixels->IsValid() ? pixels : nullptr;
 }
 
 IntPoint MouseTrailerWindow::Place() const
@@ -125,13 +126,13 @@ void MouseTrailerWindow::Draw(BitmapSurface& picture, IntPoint from)
         : nullptr;
     if (!copy)
         return;
-    if (picture.Lock()) {
+    // It stays locked: pixels that nothing draws anew for long go else.
+    if (picture.GetLockCount() > 1 || picture.Lock()) {
         int rowStep = 0;
         const uint8_t* row = SurfacePixelAddress(picture, { 0, width, 0, height }, rowStep);
         const size_t rowSize = size_t(width) * 4;
         for (int y = 0; y < height; y++, row += rowStep)
             memcpy(static_cast<uint8_t*>(pixels) + size_t(y) * rowSize, row, rowSize);
-        picture.Unlock();
     }
     const HDC target = GetDC(m_window);
     const HDC source = CreateCompatibleDC(target);
