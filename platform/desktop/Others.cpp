@@ -71,7 +71,7 @@ bool MayCover(Desktop& desktop, const OtherWindow& other, const DesktopWindow& q
     }
     const bool isMenu = own->windowClass->name == kMenuClass;
     return IsShown(*own) && own->owner != question.handle && (isMenu || !(own->extendedStyle & WS_EX_NOACTIVATE))
-        && !IsEmpty(Intersection(isMenu ? own->rect : other.rect, question.rect));
+        && !IsEmpty(Intersection(Union(own->rect, other.rect), question.rect)); // not each has a frame
 }
 
 // Another program's may stay there, and let clicks through. Once it goes, they may still be meant for it.
