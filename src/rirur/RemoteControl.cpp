@@ -211,15 +211,19 @@ static bool IsModifier(int key)
         || key == VK_RWIN;
 }
 
-// The desktop answers these itself, with a prompt that starts any program or by logging the user out.
+// The desktop answers these itself, with a menu or a prompt that starts any program, or by logging the user out.
 bool RemoteControl::IsForDesktop(int key) const
 {
     constexpr int kF2 = VK_F1 + 1;
     if (m_windows.Selection().mode == kShareDesktop)
         return false;
-    const bool isAltHeld
-        = m_keysDown[VK_MENU] || m_keysDown[VK_LMENU] || m_keysDown[VK_RMENU] || GetAsyncKeyState(VK_MENU) < 0;
-    return key == VK_LWIN || key == VK_RWIN || (isAltHeld && (key == VK_F1 || key == kF2 || key == VK_DELETE));
+    const auto isHeld = [&](int modifier) {
+        const int left = VK_LSHIFT + 2 * (modifier - VK_SHIFT);
+        return m_keysDown[size_t(modifier)] || m_keysDown[size_t(left)] || m_keysDown[size_t(left) + 1]
+            || GetAsyncKeyState(modifier) < 0;
+    };
+    return key == VK_LWIN || key == VK_RWIN || (key == VK_ESCAPE && isHeld(VK_CONTROL))
+        || ((key == VK_F1 || key == kF2 || key == VK_DELETE) && isHeld(VK_MENU));
 }
 
 void RemoteControl::InjectKeyEvent(int key, bool isUp)
