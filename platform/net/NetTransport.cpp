@@ -113,7 +113,10 @@ static int DistanceTo(int socket)
     socklen_t ownLength = sizeof own, otherLength = sizeof other;
     getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownLength);
     if (getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherLength) != 0)
-        return 0; // it has gone already, and proves nothing
+        return 0;                              // it has gone already, and proves nothing
+    own.sin6_port = other.sin6_port;           // at the same place in both kinds
+    if (memcmp(&own, &other, sizeof own) == 0) // whichever of its addresses it is
+        return 0;
     const uint8_t* const bytes = other.sin6_addr.s6_addr;
     uint32_t old = reinterpret_cast<sockaddr_in&>(other).sin_addr.s_addr;
     if (IN6_IS_ADDR_V4MAPPED(&other.sin6_addr))

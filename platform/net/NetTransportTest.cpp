@@ -28,11 +28,10 @@ TEST(NetTransport, NoNameLeadsNearerToTheUserThanBefore)
         socklen_t length = sizeof address;
         listen(listener, 99);
         getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-        SetInterfaceAddress("lo:1", "192.168.7.1");
-        SetInterfaceAddress("lo:2", "203.0.113.5");
-        SetInterfaceAddress("lo:3", "172.16.0.1");
-        SetInterfaceAddress("lo:4", "172.32.0.1");
+        SetInterfaceAddress("lo:1", "198.51.100.9"); // this machine's own; those behind the routes are others'
         ASSERT_EQ(system("ip address add 2001:db8:7::9 dev lo && ip route add local 2001:db8::/32 dev lo"), 0);
+        for (const std::string each : { "192.168.7.1", "203.0.113.5", "172.16.0.1", "172.32.0.1" })
+            ASSERT_EQ(system(("ip route add local " + each + " dev lo src 198.51.100.9").c_str()), 0);
         const struct {
             std::initializer_list<const char*> addresses;
             const char* reached; // empty: none
@@ -42,6 +41,7 @@ TEST(NetTransport, NoNameLeadsNearerToTheUserThanBefore)
             { { "192.168.7.1" }, "192.168.7.1" },
             { { "127.0.0.2" }, "" },
             { { "::1" }, "" },
+            { { "198.51.100.9" }, "" },
             { { "203.0.113.5" }, "203.0.113.5" },
             { { "192.168.7.1" }, "" },
             { { "192.168.7.1" }, "192.168.7.1", true },
@@ -52,6 +52,7 @@ TEST(NetTransport, NoNameLeadsNearerToTheUserThanBefore)
             { { "203.0.113.5", "192.168.7.1" }, "203.0.113.5" },
             { { "2001:db8:1::5" }, "2001:db8:1::5" },
             { { "2001:db8:7::1" }, "" },
+            { { "2001:db8:7::9" }, "" },
             { { "2001:db8:7:20::1" }, "" },
             { { "::ffff:192.168.7.1" }, "" },
         };
