@@ -289,10 +289,11 @@ TEST(InputMethod, OpensNoFileWhileSomebodyComposes)
         ReopenDisplayForTest();
         int status = -1;
         std::thread user([&] {
-            waitpid(Spawn({ "sh", "-c",
-                        "xdotool search --sync --onlyvisible --name Open windowfocus --sync "
-                        "key --delay 400 a a a Return Return && xdotool search --onlyvisible --name Open sleep 1.2 key "
-                        "Return" }),
+            waitpid(
+                Spawn({ "sh", "-c",
+                    "xdotool search --sync --onlyvisible --name Open windowfocus --sync "
+                    "key --delay 400 a a a Return Return && xdotool search --onlyvisible --name Open && sleep 1.2 && "
+                    "xdotool key Return" }),
                 &status, 0);
         });
         WCHAR path[MAX_PATH] = u"";
