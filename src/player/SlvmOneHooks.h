@@ -20,6 +20,7 @@ public:
 
     // Runs what is queued; nested: the frames above the caller's only.
     virtual void DoActions(bool nested) { }
+    virtual void EndThrow() { } // of what nobody has caught
     // The movie whose one script block defines the built-in classes.
     virtual const uint8_t* GlobalSetupMovie(int& length)
     {

@@ -59,6 +59,7 @@ public:
     ~SlvmOne() override;
 
     void DoActions(bool nested) override;
+    void EndThrow() override;
     const uint8_t* GlobalSetupMovie(int& length) override;
     void DefineGlobals(ScriptObject* global) override;
     double NextFastDue() override;
@@ -74,7 +75,6 @@ private:
     void RunFrames(const ActionFrame* stop);
     void RunClipEvent(ActionEntry& entry);
     void CompleteFrame(ActionFrame& frame, int outcome);
-    void EndThrow();
     void DropFrames(const ActionFrame* stop);
     void EndScripts();
 
