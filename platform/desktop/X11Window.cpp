@@ -557,7 +557,7 @@ const X11Placement& X11Window::TakeNews()
     return m_known = m_actual;
 }
 
-void X11Window::NoteRect(const XConfigureEvent& event)
+bool X11Window::NoteRect(const XConfigureEvent& event)
 {
     // The event has the place inside the frame, or what the window manager says. That may be off by a caption, and
     // clicks would miss the buttons.
@@ -565,8 +565,9 @@ void X11Window::NoteRect(const XConfigureEvent& event)
     int top = event.y;
     Window child;
     XTranslateCoordinates(m_connection.x, m_id, m_connection.root, 0, 0, &left, &top, &child);
-    m_actual.rect = { left, top, left + event.width, top + event.height };
+    const RECT before = std::exchange(m_actual.rect, { left, top, left + event.width, top + event.height });
     Compare();
+    return !EqualRect(&before, &m_actual.rect);
 }
 
 void X11Window::NotePlace()

@@ -47,8 +47,8 @@ public:
     void SetCaret(const RECT& caret, bool isOn);
 
     // ---- what the server and the window manager tell
-    void NoteRect(const XConfigureEvent& event);
-    void NotePlace(); // asks where it is
+    bool NoteRect(const XConfigureEvent& event); // whether it lies elsewhere now
+    void NotePlace();                            // asks where it is
     void NoteState();
     // When there is something that the desktop does not know; max() for never.
     Clock::time_point NewsAt() const { return m_newsAt; }
