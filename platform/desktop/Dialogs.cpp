@@ -283,7 +283,7 @@ bool HasJustAppeared(HWND window, DWORD time)
 }
 
 // Unless something lies over it, which it has to wait for.
-static void BeginAnew(HWND dialog)
+void BeginAnew(HWND dialog)
 {
     DesktopAccess desktop;
     DesktopWindow* const found = desktop->Known(dialog);

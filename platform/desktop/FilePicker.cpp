@@ -346,8 +346,11 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
         return FALSE;
     switch (LOWORD(wParam)) {
     case IDOK:
-        if (IsUnseenOffer(dialog, *state))
+        if (IsUnseenOffer(dialog, *state)) {
+            if (state->task == FileTask::Save) // a game may press the key again and again
+                BeginAnew(dialog);
             break;
+        }
         if (state->task == FileTask::Folder)
             AcceptFolder(dialog);
         else if (GetFocus() != GetDlgItem(dialog, kList) || !EnterSelected(dialog))
