@@ -518,13 +518,19 @@ bool GroupStreams::TakeMedia(
     const bool isHeader = IsHeader(message) && (isPast || !stream.highest);
     const bool isAhead = stream.highest && number >= stream.highest + kMostAhead;
     const bool isDistrusted = neighbor.forgedMs && message.heldMs - neighbor.forgedMs < kForgedMs;
-    if (stream.isOwn || stream.publicKey.empty() || isAhead || (isPast && !isHeader) || isDistrusted)
+    if (stream.isOwn || stream.publicKey.empty() || (isPast && !isHeader) || isDistrusted)
         return true;
     if (!IsSignedBy(stream.publicKey, MediaHead(name, message) + message.payload, message.signature)) {
         neighbor.forgedMs = message.heldMs;
         return true;
     }
     neighbor.unanswered = 0;
+    if (isAhead) { // what came before was handed on long after its time
+        stream.messages.clear();
+        stream.missing.clear();
+        stream.bytes = stream.next = stream.highest = 0;
+        stream.waitsForKey = true;
+    }
     if (isHeader)
         TakeHeader(name, stream, std::move(message), peerId);
     else
