@@ -92,15 +92,12 @@ Atom FunctionObject::call(Atom receiver, const Atom* arguments, int count)
 
 Atom FunctionObject::apply(Atom receiver, Atom arguments)
 {
-    constexpr uint32_t kMaxArguments = 16000000; // a larger frame would end the player
     const BinderFrame frame(*this);
     receiver = get_coerced_receiver(receiver);
     if (arguments.isNullOrUndefined())
         return m_method->call(receiver);
     if (!Traits::atomIsSubtype(arguments, core()->types[BuiltinType::Array]))
         toplevel()->throwTypeError(ScriptError::ApplyNeedsArray);
-    if (arguments.object()->getLength() > kMaxArguments)
-        toplevel()->throwError(ScriptError::OutOfMemory);
     return core()->execution->apply(m_method, receiver, arguments.object());
 }
 

@@ -270,7 +270,10 @@ void ExecutionManager::setInterpreted(MethodInfo* method, InterpreterCode* code)
 
 Atom ExecutionManager::apply(MethodEnvironment* env, Atom receiver, VMObject* source)
 {
-    const uint32_t count = source->getLength();
+    constexpr uint32_t kMaxArguments = 16000000; // a larger frame would end the player
+    const uint32_t count = source->getLength();  // asked once: a script may answer, and something else each time
+    if (count > kMaxArguments)
+        env->toplevel()->throwError(ScriptError::OutOfMemory);
     return WithScratchWords(m_core->collector, size_t(count) + 1, [&](uint32_t* words) {
         Atom* const argv = reinterpret_cast<Atom*>(words);
         std::fill_n(argv, count + 1, kUndefinedAtom); // reading may run script, and collections
