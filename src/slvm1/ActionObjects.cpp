@@ -269,7 +269,7 @@ void ActionRun::InitObject()
         return;
     }
     ScriptObject* object = m_player.classes.NewObject();
-    for (int i = 0; i < count && m_machine.operands.Count() > 0; i++) {
+    for (int i = 0; i < count && HasOperands(); i++) {
         const ScriptValue value = Pop();
         object->DefineMember(m_values.ToName(Pop()), value);
     }

@@ -23,13 +23,12 @@
 #include <cstring>
 #include <new>
 
-ActionRun::ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry, ScriptValue* sharedRegisters)
+ActionRun::ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry)
     : m_player(player)
     , m_machine(player.machine)
     , m_values(player.values)
     , m_frame(frame)
     , m_entry(entry)
-    , m_sharedRegisters(sharedRegisters)
 {
     if (!entry->code)
         return;
@@ -134,16 +133,15 @@ int ActionRun::CutCount(double count) const
 {
     if (!(count > -1)) // NaN is 0
         return count <= -1 ? -1 : 0;
-    return count < m_machine.operands.Count() ? int(count) : m_machine.operands.Count();
+    const int held = m_machine.operands.Count() - m_frame->stackStart;
+    return count < held ? int(count) : held;
 }
 
 // ---- Registers, scopes, constants
 
 ScriptValue* ActionRun::Register(int index)
 {
-    if (index < m_frame->registerCount)
-        return &m_machine.registers.At(m_frame->registerBase + index);
-    return index < kSharedRegisters ? &m_sharedRegisters[index] : nullptr;
+    return index < m_frame->registerCount ? &m_machine.registers.At(m_frame->registerBase + index) : nullptr;
 }
 
 void ActionRun::StoreRegister()
@@ -151,7 +149,7 @@ void ActionRun::StoreRegister()
     ScriptValue* slot = Register(GetByte());
     if (!slot)
         return;
-    if (m_machine.operands.Count() == 0) {
+    if (!HasOperands()) {
         slot->CopyRaw(Pop()); // which reports it
     } else if (PeekByte(m_next) == kActionPop) {
         slot->CopyRaw(Pop());
@@ -508,7 +506,7 @@ void ActionRun::Execute(int action)
         Push();
         break;
     case kActionPop:
-        if (player.machine.operands.Count() > 0)
+        if (HasOperands())
             Pop();
         break;
     case kActionPushDuplicate: {

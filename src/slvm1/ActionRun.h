@@ -24,9 +24,7 @@ public:
         broken,    // the code is corrupt
     };
 
-    static constexpr int kSharedRegisters = 4; // of the blocks without registers of their own
-
-    ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry, ScriptValue* sharedRegisters);
+    ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry);
     Outcome Run();
 
 private:
@@ -133,9 +131,11 @@ private:
     void RememberVariable(ScriptThread* clip, const ScriptValue& name, const ScriptValue& value);
     const ReadVariable* VariableOf(const ScriptValue& value) const; // that has just been popped; null: none
 
-    ScriptValue Pop() { return m_machine.operands.Pop(); }
+    // What lies below is its caller's, who may be of another site.
+    bool HasOperands() const { return m_machine.operands.Count() > m_frame->stackStart; }
+    ScriptValue Pop() { return HasOperands() ? m_machine.operands.Pop() : ScrivelStack::Underflow(); }
     void PushValue(const ScriptValue& value) { m_machine.operands.Push(value); }
-    int CutCount(double count) const; // to what the operand stack holds; -1 for a negative count
+    int CutCount(double count) const; // to what the frame has on the operand stack; -1 for a negative count
     bool KeepsLocals() const { return m_frame->isFunctionFrame && !m_frame->activation.IsUndefined(); }
 
     CorePlayer& m_player;
@@ -143,7 +143,6 @@ private:
     ScriptValues& m_values;
     ActionFrame* const m_frame;
     ActionEntry* const m_entry;
-    ScriptValue* const m_sharedRegisters;
     const uint8_t* m_data = nullptr; // of the whole buffer
     int m_limit = 0;                 // of the block
     int m_position = 0;              // of the current record

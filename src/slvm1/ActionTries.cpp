@@ -55,7 +55,7 @@ void ActionRun::Throw()
 void ActionRun::Return()
 {
     // A function that returns without a value on the stack returns undefined.
-    if (m_machine.operands.Count() <= m_frame->stackStart)
+    if (!HasOperands())
         PushValue(ScriptValue());
     if (m_frame->tryBlock)
         m_machine.throwState = kReturn;
@@ -114,9 +114,8 @@ void ActionRun::EnterCatch(TryBlock& block)
     m_machine.operands.Truncate(block.stackDepth);
     m_position = block.catchRange.start;
     if (block.catchRegister >= 0) {
-        const int count = m_frame->registerCount > 0 ? m_frame->registerCount : kSharedRegisters;
-        if (block.catchRegister < count)
-            Register(block.catchRegister)->CopyRaw(value);
+        if (ScriptValue* const slot = Register(block.catchRegister))
+            slot->CopyRaw(value);
     } else {
         ScriptObject* scope = m_player.classes.NewObject();
         scope->DefineMember(block.catchName, value);

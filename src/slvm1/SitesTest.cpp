@@ -754,4 +754,44 @@ TEST_F(Sites, WhatIsHandedOverMayBeUsed)
     EXPECT_EQ(RunFrames(3), "guest2 note secret back secret 5undefined\ndone secret\nguest!undefined\n");
 }
 
+// Its code was written by hand, and takes more operands than it has.
+TEST_F(Sites, CalledStrangersSeeNoOperandsOfTheirCaller)
+{
+    Start("onEnterFrame = function () {"
+          "    if (!holder.look) return;"
+          "    trace('sec' + ('ret' + holder.look()));"
+          "    trace('sec' + ('ret' + holder.change()));"
+          "    onEnterFrame = null;"
+          "};");
+    const ActionMaker look
+        = ActionMaker().Push(1000).Code(kActionInitArray).Code(kActionTrace).Push("").Code(kActionReturn);
+    const ActionMaker change
+        = ActionMaker().Code(kActionPop).Code(kActionPop).Push({ "a", "b", "c" }).Code(kActionReturn);
+    ActionMaker code = ScriptedPlayer::Compile("System.security.allowDomain('test');", 8);
+    code.DefineFunction("look", {}, look).DefineFunction("change", {}, change);
+    MovieMaker movie(8);
+    movie.Actions(code).ShowFrame();
+    LoadFrom("http://friend/movie.swf", movie.Finish());
+    EXPECT_EQ(RunFrames(3), "\nsecret\nsecretc\n");
+}
+
+// Loops and choices keep values in registers, which have the same numbers in all code.
+TEST_F(Sites, StrangersReadNoRegistersOfOthers)
+{
+    Start("createEmptyMovieClip('other', 2);");
+    MovieMaker movie(8);
+    movie
+        .Actions(ActionMaker()
+                     .Code(kActionPush, { 4, 0 })
+                     .Code(kActionTrace)
+                     .Push("secret")
+                     .Code(kActionStoreRegister, { 0 })
+                     .Code(kActionPop))
+        .ShowFrame();
+    const Bytes content = movie.Finish();
+    LoadFrom("http://one/movie.swf", content);
+    LoadFrom("http://two/movie.swf", content, nullptr, "other");
+    EXPECT_EQ(RunFrames(3), "undefined\nundefined\n");
+}
+
 } // namespace

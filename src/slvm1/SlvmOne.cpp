@@ -197,7 +197,6 @@ static ScopeNode* MakeTopLevelScopes(CorePlayer& player, ScriptThread* clip)
 void SlvmOne::RunFrames(const ActionFrame* stop)
 {
     CorePlayer& player = m_player;
-    ScriptValue sharedRegisters[ActionRun::kSharedRegisters];
     auto outcome = ActionRun::Outcome::finished;
     while (m_machine.actionFrame != stop && !m_machine.scriptsAborted && !player.abortStatus) {
         ActionFrame* frame = m_machine.actionFrame;
@@ -229,6 +228,8 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
             frame->target = nullptr;
             frame->tryBlock = nullptr;
             frame->skipCount = 0;
+            for (int i = 0; isTopLevel && i < frame->registerCount; i++)
+                m_machine.registers.At(frame->registerBase + i).CopyRaw(ScriptValue());
             if (entry->event != kEventNone && entry->clip)
                 RunClipEvent(*entry);
             else if (!entry->code && frame->list == m_machine.constructList && entry->clip)
@@ -237,7 +238,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
         if (entry->code) {
             if (!frame->scopeChain)
                 frame->scopeChain = MakeTopLevelScopes(player, entry->clip);
-            outcome = ActionRun(player, frame, entry, sharedRegisters).Run();
+            outcome = ActionRun(player, frame, entry).Run();
             if (outcome == ActionRun::Outcome::suspended)
                 continue;
         }

@@ -161,6 +161,11 @@ ActionFrame* ActionFrame::Push(CorePlayer* player, ActionList* list, Kind kind, 
     frame->argumentBase = player->machine.arguments.Count();
     frame->argumentCount = argumentCount;
     player->machine.arguments.Grow(argumentCount);
+    // Nobody shares them: who called, or ran before, may be of another site.
+    constexpr int kLeastRegisters = 4; // code may use so many without naming a number
+    frame->registerBase = player->machine.registers.Count();
+    frame->registerCount = kLeastRegisters;
+    player->machine.registers.Grow(kLeastRegisters);
     frame->stackStart = player->machine.operands.Count();
     player->machine.actionFrame = frame;
     player->machine.frameCount++;

@@ -145,7 +145,7 @@ public:
     TracedPointer<SecurityContext> user; // of the movie that a function works for, whichever movie wrote it
     ScriptValue activation;              // the object that holds the locals
     ScriptValue thisValue;
-    int registerBase = -1; // in the player's registers; -1: none of its own
+    int registerBase = 0; // in the player's registers
     int registerCount = 0;
     int argumentBase = 0;
     int argumentCount = 0;
@@ -193,9 +193,9 @@ public:
     void Grow(int count);     // by undefined values
     void Reserve(int count);  // room for more values
     void Free();
+    static ScriptValue Underflow();
 
 private:
-    static ScriptValue Underflow();
     void Reallocate(int capacity);
 
     ScriptValue* m_values = nullptr;

@@ -336,9 +336,10 @@ ScriptThread* CallBuilder::ClipOf(const ScriptFunction* function) const
 void CallBuilder::FillRegisters(
     ActionFrame* frame, ScriptFunction* function, const ScriptValue& arguments, const ScriptValue& superValue)
 {
-    frame->registerBase = m_player.machine.registers.Count();
-    frame->registerCount = function->registerCount;
-    m_player.machine.registers.Grow(frame->registerCount);
+    if (function->registerCount > frame->registerCount) {
+        m_player.machine.registers.Grow(function->registerCount - frame->registerCount);
+        frame->registerCount = function->registerCount;
+    }
     int next = 1;
     const auto preload = [&](int flag, const ScriptValue& value) {
         if (!(function->flags & flag))

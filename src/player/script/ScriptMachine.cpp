@@ -121,8 +121,7 @@ void ScriptMachine::PopActionContext()
     if (!frame)
         return;
     arguments.Truncate(frame->argumentBase);
-    if (frame->registerBase >= 0)
-        registers.Truncate(frame->registerBase);
+    registers.Truncate(frame->registerBase);
     // What the caller gets of a construction. Code can take all from the operand stack, so it doesn't wait there.
     if (frame->kind == ActionFrame::kConstruction) {
         operands.Truncate(frame->stackStart);
