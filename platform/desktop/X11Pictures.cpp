@@ -275,6 +275,11 @@ void X11Pictures::AskToPaint(Window frame, Redirected& window)
         NoteDamage(window.damage, frame);
         XRectangle all = { 0, 0, (unsigned short)(window.width), (unsigned short)(window.height) };
         window.unpainted = XFixesCreateRegion(m_connection.x, &all, 1);
+        TryRequests(m_connection, [&] { // nobody paints beside its shape
+            const XserverRegion own = XFixesCreateRegionFromWindow(m_connection.x, frame, WindowRegionBounding);
+            XFixesIntersectRegion(m_connection.x, window.unpainted, window.unpainted, own);
+            XFixesDestroyRegion(m_connection.x, own);
+        });
     }
     window.asked = Asked(int(window.asked) + 1);
     window.changed = Clock::now();
@@ -363,7 +368,9 @@ void X11Pictures::TakeEvents()
             || (event.type == m_shapeEvent && reinterpret_cast<const XShapeEvent&>(event).kind != ShapeInput);
         if (event.type == ConfigureNotify) {
             const XConfigureEvent& now = event.xconfigure;
-            isAnew = now.width != window.width || now.height != window.height || now.border_width != window.border;
+            // The server names all of a window that moves as painted, too.
+            isAnew = now.width != window.width || now.height != window.height || now.border_width != window.border
+                || window.unpainted;
             window.width = now.width;
             window.height = now.height;
             window.border = now.border_width;

@@ -815,6 +815,11 @@ public:
         XFreeGC(m_display, context);
         XFlush(m_display);
     }
+    void Move(int x, int y)
+    {
+        XMoveWindow(m_display, m_window, x, y);
+        XFlush(m_display);
+    }
     void Cut(unsigned short width)
     {
         XRectangle left = { 0, 0, width, 100 };
@@ -932,6 +937,23 @@ TEST_F(WindowManagerTest, PicturesHaveNothingOfWhatLiesBelow)
     EXPECT_TRUE(PumpUntil([&] { return PictureOf(found) == 0; }));
     for (int i = 0; i < 6; i++)
         EXPECT_TRUE(showsNothing()) << i;
+}
+
+// Without a window manager, whose frame would hide it.
+TEST_F(X11Test, PicturesOfWhatMovesHaveNothingOfWhatLiesBelow)
+{
+    OtherProgram below("Below", 500, 300, 0x0000ff);
+    OtherProgram late("Late", 500, 300, OtherProgram::kNoColour);
+    HWND found = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (found = FindTitle(u"Late")) != nullptr; }));
+    for (int i = 0; i < 12; i++) {
+        EXPECT_EQ(PictureOf(found), 0u) << i;
+        Sleep(100);
+        if (i == 5)
+            late.Move(510, 310);
+    }
+    late.Paint(0x00ff00);
+    EXPECT_TRUE(PumpUntil([&] { return PictureOf(found) == 0x00ff00; }));
 }
 
 // The server begins a picture with what lies over the window, so a shared one must not start anew.
