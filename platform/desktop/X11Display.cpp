@@ -472,7 +472,10 @@ bool X11Display::HasKeyboard(const DisplayOrder& order)
     Window holder = 0;
     int revertTo;
     XGetInputFocus(m_connection.x, &holder, &revertTo);
-    return IsFor(order, holder, Find(holder));
+    if (!IsFor(order, holder, Find(holder)))
+        return false;
+    const Window taker = m_others ? m_others->KeyTaker() : 0;
+    return !taker || IsFor(order, taker, false);
 }
 
 bool X11Display::HasMouse(const DisplayOrder& order)

@@ -13,6 +13,7 @@
 X11Others::X11Others(X11Connection& connection, std::function<HWND(Window)> own)
     : m_connection(connection)
     , m_own(std::move(own))
+    , m_unseen(XCreateSimpleWindow(connection.x, connection.root, -10, -10, 1, 1, 0, 0, 0))
 {
     XSelectInput(connection.x, connection.root, PropertyChangeMask | StructureNotifyMask | SubstructureNotifyMask);
 }
@@ -181,6 +182,21 @@ Window X11Others::FrameOf(Window id)
         id = parent;
     }
     return id;
+}
+
+Window X11Others::KeyTaker()
+{
+    constexpr int kLeast = 5; // pixels; helpers that never show are smaller
+    // A window that isn't shown never gets the keyboard, but is told whether another program holds it.
+    if (XGrabKeyboard(m_connection.x, m_unseen, False, GrabModeAsync, GrabModeAsync, CurrentTime) != AlreadyGrabbed)
+        return 0;
+    const std::vector<Window> screen = Children(m_connection.root);
+    const auto top = std::find_if(screen.rbegin(), screen.rend(), [this](Window id) {
+        XWindowAttributes facts {};
+        return !m_own(id) && XGetWindowAttributes(m_connection.x, id, &facts) && facts.override_redirect
+            && facts.map_state == IsViewable && std::min(facts.width, facts.height) > kLeast && ProcessOf(id);
+    });
+    return top == screen.rend() ? 0 : *top;
 }
 
 bool X11Others::IsPartOf(Window id, Window whole)

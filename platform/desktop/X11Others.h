@@ -17,6 +17,8 @@ public:
     void TellChanges(); // once the events that wait are taken
     Window FrameOf(Window id);
     bool IsPartOf(Window id, Window whole); // also a menu of its program
+    // The menu or launcher of another program that hears all keys, whatever window has the focus; 0: none.
+    Window KeyTaker();
 
 private:
     struct Watched {
@@ -34,6 +36,7 @@ private:
 
     X11Connection& m_connection;
     const std::function<HWND(Window)> m_own;
+    const Window m_unseen;
     std::map<Window, Watched> m_watched;
     bool m_hasChanged = true;
 };
