@@ -321,5 +321,9 @@ HWND SharedWindows::MayType()
         return nullptr;
     const bool takes
         = selection.IsWholePicture() ? entry->processId != GetCurrentProcessId() : TakesHands(seen, *entry);
-    return takes ? front : nullptr;
+    // A menu or a launcher, which may hold the keyboard, is shared with the rest of the screen.
+    const bool hasPopup = std::ranges::any_of(seen, [&](const Entry& each) {
+        return each.isPopup && each.processId != GetCurrentProcessId() && IsSeen(each, selection);
+    });
+    return !takes ? nullptr : selection.IsWholePicture() && hasPopup ? HWND_BROADCAST : front;
 }
