@@ -243,8 +243,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
                 continue;
         }
         if (isTopLevel) {
-            if (outcome == ActionRun::Outcome::returned)
-                m_machine.operands.Pop();
+            m_machine.operands.Truncate(frame->stackStart); // the next one may be another site's
             EndThrow();
             frame->scopeChain = nullptr;
             frame->ClearRefs();
