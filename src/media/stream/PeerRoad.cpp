@@ -302,7 +302,7 @@ bool PeerRoad::OnCommand(const char* name, const ScriptValue* arguments, int cou
             Tell("status", "NetStream.Play.Start", "Started playing " + playing);
         }
     } else {
-        return false;
+        return command == "onStatus"; // only those who send a stream know how it goes
     }
     if (m_peer && m_peer->source) // scripts were asked, which may have ended it
         m_peer->source->AddToAudience(m_playback->publisher, wishes);
