@@ -3,6 +3,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieWishes.h"
+#include "player/SlvmOneHooks.h"
 #include "player/StagePoints.h"
 #include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
@@ -40,11 +41,12 @@ static void TellNode(CorePlayer& player, SObject* node, const char* method, cons
 {
     ScriptThread* clip = ScriptThread::Of(node);
     ScriptObject* const object = clip && !clip->IsSl3() ? clip->GetScriptObject() : nullptr;
-    if (!object)
+    if (!object || player.machine.throwState == 1)
         return;
     const EnterSecurityContext own(object);
     const ScriptValue known = player.targets.AsKnown(other);
     player.calls.CallMethodByName(object, method, &known, 1, nullptr, clip);
+    player.slvmOne->EndThrow(); // neither the code that moves the focus nor other sites' listeners end by it
 }
 
 void DisplayContext::MoveFocusSilently(SObject* node)
