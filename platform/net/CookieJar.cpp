@@ -58,6 +58,11 @@ static std::string SiteOf(const std::string& host)
     return site ? site : host;
 }
 
+static bool IsOwnSite(const std::string& asker, const std::string& host)
+{
+    return asker.empty() || SiteOf(HostOf(asker)) == SiteOf(host);
+}
+
 static bool IsWithin(const std::string& host, const std::string& domain)
 {
     return host == domain
@@ -173,8 +178,8 @@ bool CookieJar::ReadAttributes(
         && !psl_is_public_suffix(psl_builtin(), cookie.domain.c_str());
 }
 
-void CookieJar::Set(
-    const std::string& givenHost, const std::string& path, const std::string& line, int64_t sent, bool isSecure)
+void CookieJar::Set(const std::string& givenHost, const std::string& path, const std::string& line, int64_t sent,
+    bool isSecure, const std::string& asker)
 {
     const std::string host = HostOf(givenHost);
     const size_t end = std::min(line.find(';'), line.size());
@@ -198,9 +203,15 @@ void CookieJar::Set(
     };
     if (!isSecure && (cookie.secure || std::ranges::any_of(m_cookies, isGuarded)))
         return;
-    std::erase_if(m_cookies, [&cookie](const Cookie& old) {
-        return old.name == cookie.name && old.domain == cookie.domain && old.path == cookie.path;
+    const auto old = std::ranges::find_if(m_cookies, [&cookie](const Cookie& each) {
+        return each.name == cookie.name && each.domain == cookie.domain && each.path == cookie.path;
     });
+    if (old != m_cookies.end()) {
+        // The server didn't see it, or was sent a login of somebody else.
+        if (old->isForOwnSite && !IsOwnSite(asker, host))
+            return;
+        m_cookies.erase(old);
+    }
     if (cookie.expires <= Now())
         return;
     MakeRoomFor(cookie);
@@ -231,7 +242,7 @@ void CookieJar::MakeRoomFor(const Cookie& added)
 std::string CookieJar::For(const std::string& givenHost, const std::string& path, bool secure, const std::string& asker)
 {
     const std::string host = HostOf(givenHost);
-    const bool isOwnSite = asker.empty() || SiteOf(HostOf(asker)) == SiteOf(host);
+    const bool isOwnSite = IsOwnSite(asker, host);
     const std::string plainPath = path.substr(0, path.find('?'));
     const int64_t now = Now();
     const std::lock_guard lock(m_mutex);

@@ -16,10 +16,11 @@ public:
 
     // A "Set-Cookie" line of an answer for that path, sent at this time by the server's clock. One that came over an
     // open line, where anybody may have written it, takes the place of none that only secure lines carry.
+    //
+    // What the server keeps for its own site ("SameSite") is neither sent nor replaced when another one's host asks.
     void Set(const std::string& host, const std::string& path, const std::string& line, int64_t sent = time(nullptr),
-        bool isSecure = false);
-    // "a=1; b=2" for a request; empty when there is none. What the server keeps for its own site ("SameSite") stays
-    // behind when another one's host asks.
+        bool isSecure = false, const std::string& asker = {});
+    // "a=1; b=2" for a request; empty when there is none.
     std::string For(const std::string& host, const std::string& path, bool secure, const std::string& asker = {});
 
 private:

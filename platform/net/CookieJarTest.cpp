@@ -56,6 +56,9 @@ TEST(CookieJar, KeepsForItsSiteWhatTheServerSays)
         EXPECT_EQ(jar.For("a.b.co.uk", "/", false, own), "a=1; b=1; c=1; d=1") << own;
     for (const char* const other : { "c.co.uk", "co.uk", "1.2.3.4" })
         EXPECT_EQ(jar.For("a.b.co.uk", "/", false, other), "a=1; b=1") << other;
+    for (const char* const line : { "a=2", "b=2", "c=2; SameSite=Lax", "d=2; Max-Age=0", "e=2; SameSite=Lax" })
+        jar.Set("a.b.co.uk", "/", line, time(nullptr), true, "c.co.uk");
+    EXPECT_EQ(jar.For("a.b.co.uk", "/", false), "c=1; d=1; a=2; b=2; e=2");
 }
 
 TEST(CookieJar, ReplacesAndKeepsFew)
