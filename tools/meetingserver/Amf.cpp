@@ -124,15 +124,21 @@ bool AmfReader::SkipAmf3()
     return true;
 }
 
+// As all programs read it: behind a byte order mark, and up to the first zero.
 std::string AmfReader::Text()
 {
+    constexpr std::string_view kByteOrderMark = "\xef\xbb\xbf";
     const std::string_view value = Value();
+    AmfReader text({});
     if (value.size() > 3 && value[0] == kAmf3 && value[1] == 6) {
-        AmfReader text(value.substr(2));
+        text.rest = value.substr(2);
         text.Amf3Number();
-        return std::string(text.rest);
+    } else if (value.size() >= 3 && value[0] == kString) {
+        text.rest = value.substr(3);
     }
-    return value.size() >= 3 && value[0] == kString ? std::string(value.substr(3)) : std::string();
+    if (text.rest.starts_with(kByteOrderMark))
+        text.rest.remove_prefix(kByteOrderMark.size());
+    return std::string(text.rest.substr(0, text.rest.find('\0')));
 }
 
 double AmfReader::Number()

@@ -380,13 +380,12 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     List(client, true);
 }
 
-// What clients take for the server's own word, or what every connection can do by itself. They read a name behind a
-// byte order mark and up to its first zero, and older movies in any letter case.
+// What clients take for the server's own word, or what every connection can do by itself. Older movies read names in
+// any letter case.
 static bool IsOwnOfConnections(const std::string& method)
 {
     constexpr const char* kNames[] = { "", "_error", "_result", "addHeader", "call", "close", "connect", "onStatus" };
-    const char* const read = method.c_str() + (method.starts_with("\xef\xbb\xbf") ? 3 : 0);
-    return std::ranges::any_of(kNames, [&](const char* name) { return strcasecmp(read, name) == 0; });
+    return std::ranges::any_of(kNames, [&](const char* name) { return strcasecmp(method.c_str(), name) == 0; });
 }
 
 // False: it isn't passed on.

@@ -33,6 +33,13 @@ std::string ChangeOf(const std::string& property, const std::string& value)
 // In this object "NUMBER FACT" tells something about the client of that number, such as where its picture comes from.
 constexpr std::string_view kFacts = "facts";
 
+// Programs take such a call for the server's word on the object.
+bool IsStatus(std::string_view call)
+{
+    const std::string method = AmfReader(call).Text();
+    return method.empty() || method == "onStatus";
+}
+
 bool IsAbout(int client, std::string_view object, std::string_view property)
 {
     return object == kFacts && property.starts_with(std::to_string(client) + " ");
@@ -115,7 +122,7 @@ void RoomObjects::OnMessage(int client, std::string_view message)
             Change(client, heard, name, object, property, std::string(event.rest));
         } else if (type == kRequestDelete) {
             Change(client, heard, name, object, event.ShortText(), "");
-        } else if (type == kCall) {
+        } else if (type == kCall && !IsStatus(content)) {
             for (const int user : std::vector(object.users))
                 Answer(user, name, object, MakeEvent(kCall, content));
         }
