@@ -1,5 +1,6 @@
 #include "rtmfp/group/GroupStreams.h"
 #include "memory/MessageNumbers.h"
+#include "memory/Unicode.h"
 
 #include <algorithm>
 #include <climits>
@@ -211,6 +212,18 @@ void GroupStreams::WatchPublisher(const std::string& name, Stream& stream, uint6
     }
 }
 
+// Scripts know streams by their letters: a name that is other bytes for the same ones would tell them that another's
+// stream has ended.
+static bool IsReadAsWritten(const std::string& name)
+{
+    char16_t* const letters = UTF8ToUTF16Dup(name.c_str());
+    char* const written = UTF16ToUTF8Dup(letters);
+    const bool isSame = name == written;
+    FixedFree(letters);
+    FixedFree(written);
+    return isSame;
+}
+
 bool GroupStreams::TakePublished(
     const std::string& peerId, const std::string& name, std::string_view bytes, uint64_t nowMs)
 {
@@ -222,6 +235,8 @@ bool GroupStreams::TakePublished(
     const std::string_view signature = ReadRest(in);
     if (in.Failed() || signature.size() != kSignature)
         return false;
+    if (!IsReadAsWritten(name))
+        return true; // others may have handed it on
     Stream* stream = Find(name);
     // A publisher with another key has numbers of its own.
     const bool isOther = stream && stream->publicKey != publicKey;
