@@ -55,7 +55,6 @@ private:
     bool SettleTries(); // false: the block ends
     void EnterCatch(TryBlock& block);
     void EnterFinally(TryBlock& block);
-    void DropPendingException(bool keepNewest);
 
     // ---- ActionOperators.cpp
     void Add2();

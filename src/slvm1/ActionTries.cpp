@@ -63,16 +63,6 @@ void ActionRun::Return()
         m_ended = true;
 }
 
-void ActionRun::DropPendingException(bool keepNewest)
-{
-    ScrivelStack& exceptions = m_machine.exceptions;
-    const ScriptValue newest = keepNewest ? exceptions.Pop() : ScriptValue();
-    if (exceptions.Count() > 0)
-        exceptions.Pop();
-    if (keepNewest)
-        exceptions.Push(newest);
-}
-
 bool ActionRun::SettleTries()
 {
     int& state = m_machine.throwState;
@@ -86,24 +76,18 @@ bool ActionRun::SettleTries()
             if (!block->isActive)
                 continue;
             state = block->savedThrowState;
-            if (state == kReturn) // nothing that the finally block left may cover the value
-                m_machine.operands.Truncate(block->stackDepth + 1);
+            m_machine.operands.Truncate(block->stackDepth);
+            (state == kReturn ? m_machine.operands : m_machine.exceptions).Push(block->savedValue);
             continue;
         }
         if (!block)
             return false;
-        if (block->isActive) {
-            // What comes out of a finally block replaces what it held up.
-            m_frame->tryBlock = block->outer;
-            if (block->savedThrowState == kException)
-                DropPendingException(state == kException);
-        } else if (state == kException && block->hasCatch) {
+        if (!block->isActive && state == kException && block->hasCatch)
             EnterCatch(*block);
-        } else if (!block->finallyRange.IsEmpty()) {
+        else if (!block->isActive && !block->finallyRange.IsEmpty())
             EnterFinally(*block);
-        } else {
+        else // what comes out of a finally block replaces what it held up
             m_frame->tryBlock = block->outer;
-        }
     }
 }
 
@@ -135,12 +119,8 @@ void ActionRun::EnterCatch(TryBlock& block)
 void ActionRun::EnterFinally(TryBlock& block)
 {
     int& state = m_machine.throwState;
-    const ScriptValue returned = state == kReturn ? Pop() : ScriptValue();
+    block.savedValue = state == kReturn ? Pop() : m_machine.exceptions.Pop();
     m_machine.operands.Truncate(block.stackDepth);
-    if (state == kReturn) {
-        m_machine.operands.Grow(block.stackDepth - m_machine.operands.Count());
-        PushValue(returned);
-    }
     block.isActive = true;
     block.savedThrowState = state;
     state = kNothing;

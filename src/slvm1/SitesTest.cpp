@@ -761,18 +761,48 @@ TEST_F(Sites, CalledStrangersSeeNoOperandsOfTheirCaller)
           "    if (!holder.look) return;"
           "    trace('sec' + ('ret' + holder.look()));"
           "    trace('sec' + ('ret' + holder.change()));"
+          "    trace('sec' + ('ret' + holder.drop()));"
+          "    try { try { throw 'secret'; } finally { holder.fail(); } } catch (e) { trace(e); }"
           "    onEnterFrame = null;"
           "};");
     const ActionMaker look
         = ActionMaker().Push(1000).Code(kActionInitArray).Code(kActionTrace).Push("").Code(kActionReturn);
     const ActionMaker change
         = ActionMaker().Code(kActionPop).Code(kActionPop).Push({ "a", "b", "c" }).Code(kActionReturn);
+    const auto tryFinally = [](const ActionMaker& tried, const ActionMaker& atEnd) {
+        const TagWriter sizes = TagWriter().U8(2).U16(int(tried.bytes.size())).U16(0).U16(int(atEnd.bytes.size()));
+        ActionMaker code = ActionMaker().Code(kActionTry, TagWriter(sizes).Text("").bytes);
+        for (const ActionMaker* part : { &tried, &atEnd })
+            code.bytes.insert(code.bytes.end(), part->bytes.begin(), part->bytes.end());
+        return code;
+    };
+    // What a finally block holds up is taken away there, or left behind for good.
+    const ActionMaker drop
+        = tryFinally(ActionMaker().Push("").Code(kActionReturn), ActionMaker().Code(kActionPop).Code(kActionPop));
+    const ActionMaker fail = tryFinally(ActionMaker().Push("forged").Code(kActionThrow), ActionMaker().Code(0));
     ActionMaker code = ScriptedPlayer::Compile("System.security.allowDomain('test');", 8);
     code.DefineFunction("look", {}, look).DefineFunction("change", {}, change);
+    code.DefineFunction("drop", {}, drop).DefineFunction("fail", {}, fail);
     MovieMaker movie(8);
     movie.Actions(code).ShowFrame();
     LoadFrom("http://friend/movie.swf", movie.Finish());
-    EXPECT_EQ(RunFrames(3), "\nsecret\nsecretc\n");
+    EXPECT_EQ(RunFrames(3), "\nsecret\nsecretc\nsecret\nsecret\n");
+}
+
+// Scripts of frames need not name the texts that they push by number.
+TEST_F(Sites, StrangersPushNoTextsOfOthersScripts)
+{
+    Start("createEmptyMovieClip('other', 2);");
+    const ActionMaker push = ActionMaker().Code(kActionPush, { 8, 0 }).Code(kActionTrace);
+    ActionMaker code = ActionMaker().Code(kActionConstantPool, TagWriter().U16(1).Text("secret").bytes);
+    code.bytes.insert(code.bytes.end(), push.bytes.begin(), push.bytes.end());
+    MovieMaker movie(8);
+    movie.Actions(code).Actions(push).ShowFrame(); // its own next script has them
+    LoadFrom("http://one/movie.swf", movie.Finish());
+    MovieMaker stranger(8);
+    stranger.Actions(push).ShowFrame();
+    LoadFrom("http://two/movie.swf", stranger.Finish(), nullptr, "other");
+    EXPECT_EQ(RunFrames(3), "secret\nsecret\nundefined\n");
 }
 
 // Loops and choices keep values in registers, which have the same numbers in all code.

@@ -15,6 +15,7 @@ public:
     static ActionConstantPool* Read(CorePlayer* player, SParserBuffer* buffer, int start, int end);
     ~ActionConstantPool() override;
 
+    bool IsOf(const SParserBuffer* movie) const { return m_buffer == movie; }
     // Undefined past the end.
     ScriptValue At(int index, int swfVersion);
 

@@ -27,6 +27,7 @@ public:
     int catchRegister = -1; // -1: the variable of that name
     int stackDepth = 0;
     int savedThrowState = 0; // what the active finally block puts off
+    ScriptValue savedValue;  // the exception, or what is returned: no code may take it away meanwhile
     bool hasCatch = false;
     bool isActive = false;
 };
