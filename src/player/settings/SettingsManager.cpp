@@ -84,8 +84,10 @@ CharString SettingsManager::AskerOf(const SecurityContext* context) const
 CharString SettingsManager::ForWhom(const SecurityContext* context) const
 {
     const SecurityContext* const opened = m_player.GetRootSecurityContext();
+    // A page that lets another site's movie in still shows it.
+    const bool isShown = opened && context && (IsGuest(context) || !(SiteOf(context) == SiteOf(opened)));
     const CharString bringer = context && context->bringer ? SiteOfDomain(context->bringer)
-        : opened && IsGuest(context)                       ? SiteOf(opened)
+        : isShown                                          ? SiteOf(opened)
                                                            : m_leader;
     CharString text;
     if (!bringer.IsEmpty())

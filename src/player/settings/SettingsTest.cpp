@@ -407,6 +407,8 @@ TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
     WaitForTheUser();
     EXPECT_EQ(m_user.site, "b.org for a.org");
     EXPECT_FALSE(m_settings->CheckAVAccess(guest, false, false));
+    opened->context->AllowDomain("b.org", false);
+    EXPECT_EQ(m_settings->AskerOf(guest->GetSecurityContext()), "b.org for a.org") << "it asks in its own name alone";
     ScriptObject* const advert = bring("http://c.org/advert", guest->GetSecurityContext());
     EXPECT_TRUE(m_settings->CheckAVAccess(bring("http://b.org/guest", advert->GetSecurityContext()), false, false))
         << "an advert in the guest listens through the guest's own client";
