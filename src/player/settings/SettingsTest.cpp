@@ -65,6 +65,8 @@ TEST_F(SettingsFile, KeepsTheUsersSettingsFirstAndChangedSitesLast)
         EXPECT_FALSE(store.Set("a.org", "avallow", bad));
     EXPECT_FALSE(store.Set("a]\n[b", "avallow", "x"));
     EXPECT_STREQ(SettingsStore(m_files).Find("A.org", "AVAllow"), "false");
+    EXPECT_TRUE(store.Set("[::1]", "avallow", "false"));
+    EXPECT_STREQ(SettingsStore(m_files).Find("[::1]", "avallow"), "false");
 
     // A damaged line leaves what follows to nobody.
     std::ofstream(FileName()) << "gain=9\n[a.org\navallow=true\n[c.org]\navallow=true";

@@ -146,20 +146,20 @@ bool SettingsText::Set(const char* site, const char* name, const char* value)
 {
     if (!IsSettingName(name) || !FitsIntoLine(value))
         return false;
-    if (site && (!FitsIntoLine(site) || strpbrk(site, "[]") || !*site))
+    if (site && (!FitsIntoLine(site) || !*site))
         return false;
     (site ? SiteAtEnd(site) : &m_user)->Set(name, value);
     return true;
 }
 
-// Answers the site of a line "[site]", or null.
+// Answers the site of a line "[site]", or null. Some hosts have brackets of their own: "[[::1]]".
 static const char* ReadSiteLine(const ConfigLines& line, CharString& site)
 {
     const int length = int(strlen(line.Line()));
     if (line.HasPair() || length < 3 || line.Line()[length - 1] != ']')
         return nullptr;
     site.Assign(line.Line() + 1, length - 2);
-    return strpbrk(site.Text(), "[]") ? nullptr : site.Text();
+    return site.Text();
 }
 
 void SettingsText::Parse(const char* text, size_t length)
