@@ -8,7 +8,8 @@
 struct TunnelOptions {
     std::string contentType; // empty, or not fit for a header: the usual one
     bool combinePackets = true;
-    bool isSecure = false; // over TLS
+    bool isSecure = false;  // over TLS
+    std::string asker = {}; // see HttpConnection
 };
 
 // How a connection gets past the network's own servers.

@@ -28,6 +28,7 @@ RtmptTunnel::RtmptTunnel(Options options)
     , m_combinesPackets(options.combinePackets)
     , m_isSecure(options.isSecure)
 {
+    m_http.asker = options.asker.c_str();
     const bool isGood = IsHeaderText(options.contentType);
     m_headers = "Content-Type: " + (isGood ? options.contentType : "application/octet-stream") + "\r\n";
 }

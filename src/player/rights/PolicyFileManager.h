@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/CharString.h"
 #include "memory/FixedSizeHeap.h"
 
 #include <cstdint>
@@ -28,6 +29,9 @@ public:
     // From the files read so far: 1 the reader may have the data, 0 it may not, -1 no
     // file of that server was asked for.
     int KnownAnswer(const char* url, const SecurityContext* reader);
+    // The host whose content asks that server for something, for the cookies that are for its own site alone. Empty:
+    // it may use them.
+    CharString AskerFor(const CrackedURL& server, const SecurityContext* content);
     // A connection to where the policy came from has failed: the next one asks again.
     void ForgetSocket(const char* host, uint16_t port);
 
