@@ -125,7 +125,7 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
     // may arrive behind the new beginning.
     if (!stream->key || stream->publicKey != stream->key->Public()) {
         stream->key = std::make_unique<SigningKey>();
-        stream->word = 0; // another one may have used all numbers up
+        stream->word = 0; // another one may have used up all of these
     }
     if (stream->key->Public().empty())
         return false;
@@ -172,11 +172,14 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
         stream.messages.clear();
         stream.headers.clear();
         stream.missing.clear();
-        stream.bytes = stream.next = 0;
-        stream.settled = stream.highest; // what was said before isn't said again
+        stream.bytes = stream.next = stream.settled = 0;
         stream.hasPictures = false;
         for (auto& [peerId, neighbor] : stream.neighbors)
             neighbor.highest = neighbor.below = 0;
+        // This member's numbers go on, since messages from before may still be on their way to others, which would take
+        // all that follows for old.
+        if (!stream.isOwn)
+            stream.past = std::max(stream.past, std::exchange(stream.highest, 0));
     }
     m_events.push_back({ name, isPublished });
 }
@@ -185,7 +188,7 @@ void GroupStreams::SetPublisher(Stream& stream, std::string_view publicKey)
 {
     if (stream.publicKey == publicKey)
         return;
-    stream.highest = 0; // each key has numbers of its own
+    stream.highest = stream.past = 0; // each key has numbers of its own
     if (stream.isSubscribed && !stream.publicKey.empty())
         stream.ready.emplace_back();
     stream.publicKey = publicKey;
@@ -529,7 +532,8 @@ bool GroupStreams::TakeMedia(
     if (number == 0 || number > kMostNumber)
         return false;
     neighbor.pushes = true;
-    const bool isPast = stream.messages.contains(number) || (stream.highest && number <= stream.highest && !isMissing);
+    const bool isPast = stream.messages.contains(number) || number <= stream.past
+        || (stream.highest && number < stream.highest && !isMissing);
     const bool isHeader = IsHeader(message) && (isPast || !stream.highest);
     const bool isAhead = stream.highest && number >= stream.highest + kMostAhead;
     const bool isDistrusted = neighbor.forgedMs && message.heldMs - neighbor.forgedMs < kForgedMs;

@@ -125,6 +125,7 @@ private:
         std::map<uint64_t, Missing> missing;
         size_t bytes = 0;
         uint64_t highest = 0;
+        uint64_t past = 0;      // what had come before the publisher began anew
         uint64_t settled = 0;   // what is missing up to here isn't wanted
         uint64_t next = 0;      // for the subscriber; 0: it waits for the first
         uint64_t nextSound = 0; // likewise, when sound has gone ahead
