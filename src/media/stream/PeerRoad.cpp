@@ -1,6 +1,7 @@
 #include "media/stream/PeerRoad.h"
 
 #include "media/stream/NetStream.h"
+#include "memory/CStrings.h"
 #include "memory/Instead.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
@@ -277,10 +278,14 @@ void PeerRoad::SendStreamBegin()
 // What the other program says to the stream that stands for it here.
 bool PeerRoad::OnCommand(const char* name, const ScriptValue* arguments, int count)
 {
-    if (!Is(Role::subscriber))
-        return false;
     const std::string_view command(name);
     const ScriptValue first = ArgumentAt(arguments, count, 0);
+    // Only those who send a stream know how it goes, and how the connection is only the server.
+    if (m_peer && command == "onStatus")
+        return Is(Role::subscriber)
+            || SkipPrefixNoCase(m_stream.TextOf(first, "code").Text(), "NetConnection.Connect") != nullptr;
+    if (!Is(Role::subscriber))
+        return false;
     PeerAudience::Wishes& wishes = m_peer->wishes;
     const std::string playing = Plain(m_peer->name);
     if (command == "play") {
@@ -302,7 +307,7 @@ bool PeerRoad::OnCommand(const char* name, const ScriptValue* arguments, int cou
             Tell("status", "NetStream.Play.Start", "Started playing " + playing);
         }
     } else {
-        return command == "onStatus"; // only those who send a stream know how it goes
+        return false;
     }
     if (m_peer && m_peer->source) // scripts were asked, which may have ended it
         m_peer->source->AddToAudience(m_playback->publisher, wishes);
