@@ -152,8 +152,16 @@ bool CallBuilder::ResolveVariable()
             m_request.target, m_request.function, value, &scope, ScriptVariables::kForCall))
         return false;
     callee.function = FunctionOf(value);
+    if (!callee.function)
+        return false;
+    const ScriptObject* const holder = scope.IsObject() ? scope.GetObject() : nullptr;
+    if (holder && !holder->ProtoObject()) { // the variables of a function, which calls back another site's, it may be
+        const EnterSecurityContext own(&m_player, ContextOf(callee.function));
+        if (holder->IsForeign())
+            return true;
+    }
     callee.thisValue = scope;
-    return callee.function != nullptr;
+    return true;
 }
 
 bool CallBuilder::Resolve()
