@@ -93,7 +93,8 @@ private:
     {
         m_position = size_t(std::clamp<int64_t>(int64_t(m_position) + bytes, 0, int64_t(m_bytes.size())));
     }
-    bool HasMore() override { return m_position < m_bytes.size(); }
+    // Stepping back from a cut record would begin it again and again.
+    bool HasMore() override { return !m_isCut && m_position < m_bytes.size(); }
 
     String* text(const char* utf8) { return m_object->core()->internStringUTF8(utf8, int(strlen(utf8))); }
     static void set(VMObject* object, String* name, Atom value) { object->setPropertyByName(Atom::Of(name), value); }
