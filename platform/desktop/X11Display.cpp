@@ -467,15 +467,19 @@ bool X11Display::IsFor(const DisplayOrder& order, Window receiver, bool isOurs)
     return !order.window || (own && m_others->FrameOf(own->Id()) == m_others->FrameOf(receiver));
 }
 
+// By a menu or a launcher that isn't for who works from afar either.
+bool X11Display::IsTaken(const DisplayOrder& order, X11Others::Input input)
+{
+    const Window taker = m_others ? m_others->Taker(input) : 0;
+    return taker && !IsFor(order, taker, false);
+}
+
 bool X11Display::HasKeyboard(const DisplayOrder& order)
 {
     Window holder = 0;
     int revertTo;
     XGetInputFocus(m_connection.x, &holder, &revertTo);
-    if (!IsFor(order, holder, Find(holder)))
-        return false;
-    const Window taker = m_others ? m_others->KeyTaker() : 0;
-    return !taker || IsFor(order, taker, false);
+    return IsFor(order, holder, Find(holder)) && !IsTaken(order, X11Others::Input::keys);
 }
 
 bool X11Display::HasMouse(const DisplayOrder& order)
@@ -484,7 +488,9 @@ bool X11Display::HasMouse(const DisplayOrder& order)
     int x, y, insideX, insideY;
     unsigned mask;
     XQueryPointer(m_connection.x, m_connection.root, &root, &child, &x, &y, &insideX, &insideY, &mask);
-    return IsFor(order, child, IsMouseOverUs());
+    // Whoever holds a button down has the mouse until it is released.
+    constexpr unsigned kButtons = Button1Mask | Button2Mask | Button3Mask;
+    return IsFor(order, child, IsMouseOverUs()) && (mask & kButtons || !IsTaken(order, X11Others::Input::clicks));
 }
 
 void X11Display::Activate(X11Window& window, bool isClick)

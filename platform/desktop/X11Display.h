@@ -83,6 +83,7 @@ private:
     bool CanTake(const DisplayOrder& order); // false: it has to wait
     void TakeOrder(const DisplayOrder& order);
     bool IsFor(const DisplayOrder& order, Window receiver, bool isOurs);
+    bool IsTaken(const DisplayOrder& order, X11Others::Input input);
     bool HasKeyboard(const DisplayOrder& order);
     bool HasMouse(const DisplayOrder& order);
     void Activate(X11Window& window, bool isClick);

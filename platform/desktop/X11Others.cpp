@@ -184,11 +184,14 @@ Window X11Others::FrameOf(Window id)
     return id;
 }
 
-Window X11Others::KeyTaker()
+Window X11Others::Taker(Input input)
 {
     constexpr int kLeast = 5; // pixels; helpers that never show are smaller
-    // A window that isn't shown never gets the keyboard, but is told whether another program holds it.
-    if (XGrabKeyboard(m_connection.x, m_unseen, False, GrabModeAsync, GrabModeAsync, CurrentTime) != AlreadyGrabbed)
+    // A window that isn't shown never gets keyboard and mouse, but is told whether another program holds them.
+    const int answer = input == Input::keys
+        ? XGrabKeyboard(m_connection.x, m_unseen, False, GrabModeAsync, GrabModeAsync, CurrentTime)
+        : XGrabPointer(m_connection.x, m_unseen, False, 0, GrabModeAsync, GrabModeAsync, 0, 0, CurrentTime);
+    if (answer != AlreadyGrabbed)
         return 0;
     const std::vector<Window> screen = Children(m_connection.root);
     const auto top = std::find_if(screen.rbegin(), screen.rend(), [this](Window id) {

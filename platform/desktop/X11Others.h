@@ -17,8 +17,9 @@ public:
     void TellChanges(); // once the events that wait are taken
     Window FrameOf(Window id);
     bool IsPartOf(Window id, Window whole); // also a menu of its program
-    // The menu or launcher of another program that hears all keys, whatever window has the focus; 0: none.
-    Window KeyTaker();
+    enum class Input { keys, clicks };
+    // The menu or launcher of another program that hears all of them, whatever window they are for; 0: none.
+    Window Taker(Input input);
 
 private:
     struct Watched {
