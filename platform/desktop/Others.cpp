@@ -74,12 +74,18 @@ bool MayCover(Desktop& desktop, const OtherWindow& other, const DesktopWindow& q
         && !IsEmpty(Intersection(Union(own->rect, other.rect), question.rect)); // not each has a frame
 }
 
-// Another program's may stay there, and let clicks through. Once it goes, they may still be meant for it.
+// Another program's may stay above what allows something, and let clicks through. Once it goes, they may still be meant
+// for it.
 bool Hides(const OtherWindow& other, const DesktopWindow& question)
 {
-    const POINT middle
-        = { (question.rect.left + question.rect.right) / 2, (question.rect.top + question.rect.bottom) / 2 };
-    return !other.own && other.isShown && PtInRect(&other.rect, middle);
+    RECT place = question.rect;
+    for (const DesktopWindow* part = question.firstChild; part; part = part->below) {
+        if (part->id == IDOK) {
+            place = part->rect;
+            OffsetRect(&place, question.rect.left + question.client.left, question.rect.top + question.client.top);
+        }
+    }
+    return !other.own && other.isShown && !IsEmpty(Intersection(other.rect, place));
 }
 
 } // namespace
