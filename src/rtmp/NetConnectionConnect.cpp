@@ -253,14 +253,18 @@ bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* ar
         app.erase(0, 1);
     if (!url.query.IsEmpty())
         app += std::string("?") + url.query.Text();
-    // The root movie's address may hold a ticket to the meeting, which is for its own server.
+    // The movie's address may hold a ticket to the meeting, which is for its own server.
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    CharString movie = context ? context->GetUrl() : CharString();
+    CrackedURL own;
+    if (!CrackURL(movie.Text(), own) || !own.host.Equals(url.host))
+        movie.Truncate(int(strcspn(movie.Text(), "?#")));
 
     ScriptObject* const facts = m_player->classes.NewObject();
     const ScriptValue value = ScriptValue::FromObject(facts);
     facts->SetStringMemberByName("app", app.c_str());
     facts->SetStringMemberByName("zyrelVer", "WIN 11,2,385,0");
-    facts->SetStringMemberByName("swfUrl", context ? context->GetUrl().Text() : "");
+    facts->SetStringMemberByName("swfUrl", movie.Text());
     facts->SetStringMemberByName("tcUrl", url.text.Text());
     facts->SetBooleanMemberByName("zpad", false); // until one is found: TellOfProxy
     facts->SetNumberMemberByName("capabilities", 239);
