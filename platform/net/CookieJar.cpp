@@ -58,9 +58,9 @@ static std::string SiteOf(const std::string& host)
     return site ? site : host;
 }
 
-static bool IsOwnSite(const std::string& asker, const std::string& host)
+bool IsOwnSite(const std::string& asker, const std::string& host)
 {
-    return asker.empty() || SiteOf(HostOf(asker)) == SiteOf(host);
+    return asker.empty() || SiteOf(HostOf(asker)) == SiteOf(HostOf(host));
 }
 
 static bool IsWithin(const std::string& host, const std::string& domain)

@@ -45,5 +45,8 @@ private:
     uint64_t m_uses = 0;
 };
 
+// Whether content of one host belongs to the other's site, too; the program itself (empty) does.
+bool IsOwnSite(const std::string& asker, const std::string& host);
+
 // Seconds since 1970 of a date in any of the forms that servers write; -1 when it is none.
 int64_t ParseCookieDate(const std::string& text);
