@@ -177,9 +177,11 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
         for (auto& [peerId, neighbor] : stream.neighbors)
             neighbor.highest = neighbor.below = 0;
         // This member's numbers go on, since messages from before may still be on their way to others, which would take
-        // all that follows for old.
+        // all that follows for old. They leap, so that whoever is given those first doesn't wait for what lies between.
         if (!stream.isOwn)
             stream.past = std::max(stream.past, std::exchange(stream.highest, 0));
+        else if (stream.highest)
+            stream.highest += kMostAhead;
     }
     m_events.push_back({ name, isPublished });
 }
