@@ -315,9 +315,8 @@ int CorePlayer::CheckStackSpace()
 {
     if (HasStackHeadroom(StackBase())) [[likely]]
         return 0;
-    if (!abortStatus)
-        TraceAssert();
-    SetPlayerAbortStatus(true);
+    if (machine.drainDepth > 0)
+        machine.AbortScripts(); // those of the movie that went too deep: all others go on
     return -5;
 }
 

@@ -36,7 +36,7 @@ public:
     bool ShouldAbort() override; // it must be deleted
     void AbortPlayer() override;
     bool NotifyAbort();
-    int CheckStackSpace();                      // 0 while there is enough; else the player aborts
+    int CheckStackSpace();                      // 0 while there is enough; else the running code of SL1 and SL2 ends
     static uintptr_t StackBase();               // lowest address of the calling thread's stack
     void ReportCorruptSwf(ScriptThread* movie); // the root movie ends the player, any other only itself
     void ReportCorruptSwf() override { ReportCorruptSwf(nullptr); }
