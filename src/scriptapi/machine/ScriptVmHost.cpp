@@ -220,7 +220,7 @@ Toplevel* ScriptVmHost::createToplevel(AbcEnvironment* environment)
 
 void ScriptVmHost::setStackLimit()
 {
-    constexpr uintptr_t kReserve = 0x20000;
+    constexpr uintptr_t kReserve = 1 << 20; // for natives and the older scripts that they run, be they another site's
     setRealStackLimit(player->StackBase() + kReserve);
 }
 
