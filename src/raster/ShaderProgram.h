@@ -90,6 +90,8 @@ public:
     std::atomic<int32_t>* rowsStarted = nullptr;
     const std::atomic<bool>* cancelled = nullptr;
 
+    int steps = 1; // for each group of pixels
+
 protected:
     friend ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel);
     friend void DestroyShaderRunners(ShaderProgram* first);

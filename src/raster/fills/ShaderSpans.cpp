@@ -2,6 +2,7 @@
 
 #include "raster/ShaderProgram.h"
 #include "raster/pixels/ColorTransformTable.h"
+#include "runtime/PaintBreak.h"
 
 #include <algorithm>
 
@@ -13,13 +14,17 @@ static void Bind(ShaderProgram& runner, int image, uint32_t* pixels, int count)
 
 // Calls run(first, count, lanes) for the pixels that make up groups of four, and again for
 // the rest, which runs with fewer lanes.
-template <class Run> static void ForEachRun(int count, Run run)
+template <class Run> static void ForEachRun(const ShaderProgram& runner, int count, Run run)
 {
-    const int fours = count & ~3;
-    if (fours)
-        run(0, fours, 4);
-    if (fours < count)
-        run(fours, count - fours, count - fours);
+    // Between two looks at the window. A program may be so long that a single row takes minutes.
+    constexpr int kMostSteps = 1 << 22;
+    const int most = std::max((kMostSteps / runner.steps) & ~3, 4);
+    for (int first = 0; first < count && !PaintBreak::IsDue();) {
+        const int lanes = std::min(count - first, 4);
+        const int pixels = std::min((count - first) / lanes * lanes, most);
+        run(first, pixels, lanes);
+        first += pixels;
+    }
 }
 
 void GetShaderColors(const ShaderFillData& shader, int band, int x, int y, int count, uint32_t* out)
@@ -39,7 +44,7 @@ void GetShaderColors(const ShaderFillData& shader, int band, int x, int y, int c
     position.xRowStep = 0;
     position.yRowStep = 1;
     position.xOffset = position.yOffset = -0.5f;
-    ForEachRun(count, [&](int first, int pixels, int lanes) {
+    ForEachRun(*runner, count, [&](int first, int pixels, int lanes) {
         Bind(*runner, 0, out + first, pixels);
         position.SetStart(float(startX + m.a * unit * first), float(startY + m.b * unit * first));
         runner->Run(pixels, 1, lanes);
@@ -55,7 +60,7 @@ void BlendWithShader(ShaderProgram* first, int band, const uint32_t* source, uin
         return;
     for (int texture : { 1, 2 })
         runner->InputState(texture)->flags |= ShaderInputState::kDirectFetch;
-    ForEachRun(count, [&](int start, int pixels, int lanes) {
+    ForEachRun(*runner, count, [&](int start, int pixels, int lanes) {
         Bind(*runner, 0, destination + start, pixels);
         Bind(*runner, 1, destination + start, pixels);
         Bind(*runner, 2, const_cast<uint32_t*>(source) + start, pixels); // only read

@@ -36,6 +36,7 @@ ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* ima
     : m_ops(ops, ops + ops->dst)
     , m_registers(reinterpret_cast<Register*>(this) - ops->b)
 {
+    steps = ops->dst;
     std::fill_n(m_registers, ops->b, Register());
     if (images)
         std::copy_n(images, kMaxImages, m_images);
