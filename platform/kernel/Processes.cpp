@@ -176,11 +176,23 @@ std::string ProcFile(const ObjectRef<ProcessObject>& process, const char* name)
 
 std::string ImagePath(const ObjectRef<ProcessObject>& process)
 {
+    constexpr size_t kLongestName = 15; // of a process
     if (!process)
         return ProgramPath();
     char path[PATH_MAX];
     const ssize_t length = readlink(ProcFile(process, "exe").c_str(), path, sizeof path);
-    return std::string(path, length > 0 ? size_t(length) : 0);
+    const std::string file(path, length > 0 ? size_t(length) : 0);
+    // A script runs in the program of its language, which many share. The system names the process after the script.
+    const std::string line = ReadSmallFile(ProcFile(process, "comm")).value_or("");
+    const std::string name = line.substr(0, line.find('\n'));
+    const std::string words = ReadSmallFile(ProcFile(process, "cmdline")).value_or("");
+    for (size_t end = words.find('\0'); !FileName(file).starts_with(name) && end < words.size();
+         end = words.find('\0', end + 1)) {
+        const std::string script = words.c_str() + end + 1;
+        if (FileName(script).substr(0, kLongestName) == name)
+            return script;
+    }
+    return file;
 }
 
 FILETIME Duration(uint64_t ticks)
