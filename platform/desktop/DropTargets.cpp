@@ -190,7 +190,8 @@ bool TakesFiles(HWND topLevel)
 
 bool TakesFilesNow(HWND topLevel)
 {
-    return TakesFiles(topLevel) && !(GetWindowLongPtrW(topLevel, GWL_STYLE) & WS_DISABLED);
+    return TakesFiles(topLevel) && !(GetWindowLongPtrW(topLevel, GWL_STYLE) & WS_DISABLED)
+        && !(GetWindowLongPtrW(topLevel, GWL_EXSTYLE) & WS_EX_LAYERED);
 }
 
 void EnterDrag(HWND topLevel, POINT point, DraggedFiles files)

@@ -14,7 +14,8 @@
 using DraggedFiles = std::shared_ptr<const std::vector<std::u16string>>; // full paths
 
 bool TakesFiles(HWND topLevel);
-bool TakesFilesNow(HWND topLevel); // not while it waits for a dialog
+// Not while it waits for a dialog, nor when it is transparent: they may be for what is seen through it.
+bool TakesFilesNow(HWND topLevel);
 
 void EnterDrag(HWND topLevel, POINT point, DraggedFiles files); // there, or on its way over it
 void EnterDragLeft(HWND topLevel);

@@ -241,6 +241,24 @@ TEST_F(DropTest, AWindowThatWaitsForItsDialogRefusesThem)
     EXPECT_EQ(m_target.notes, "");
 }
 
+TEST_F(DropTest, ATransparentWindowRefusesThem)
+{
+    const HWND window = CreateWindowExW(
+        WS_EX_LAYERED, u"TakesFiles", u"", WS_POPUP, 400, 300, 100, 100, nullptr, nullptr, nullptr, nullptr);
+    ShowWindow(window, SW_SHOW);
+    EXPECT_EQ(RegisterDragDrop(window, &m_target), S_OK);
+    Dragger dragger;
+    Window target = 0;
+    EXPECT_TRUE(PumpUntil(dragger, [&] { return (target = dragger.FindTarget(450, 350)) != 0; }));
+    dragger.Say(target, "XdndEnter", kVersion, long(dragger.Name("text/uri-list")));
+    dragger.Say(target, "XdndPosition", 0, At(450, 350), 7);
+    dragger.Say(target, "XdndDrop", 0, 8);
+    EXPECT_TRUE(PumpUntil(dragger, [&] { return dragger.told == "XdndStatus 0 XdndFinished 0 "; })) << dragger.told;
+    EXPECT_EQ(m_target.notes, "");
+    RevokeDragDrop(window);
+    DestroyWindow(window);
+}
+
 TEST_F(DropTest, OtherThingsAreRefusedAndLostOnesForgotten)
 {
     Dragger reader;
