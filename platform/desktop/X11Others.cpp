@@ -18,8 +18,18 @@ X11Others::X11Others(X11Connection& connection, std::function<HWND(Window)> own)
     XSelectInput(connection.x, connection.root, PropertyChangeMask | StructureNotifyMask | SubstructureNotifyMask);
 }
 
+// Some programs, such as virtual machines, hold keyboard and mouse for a window of their own that has the focus anyway.
+void X11Others::NoteTaker(const XEvent& event)
+{
+    if (event.type == FocusOut && event.xfocus.mode == NotifyGrab && event.xfocus.detail != NotifyInferior)
+        m_robbed = event.xfocus.window;
+    if (event.type == FocusIn && event.xfocus.window == m_robbed)
+        m_robbed = 0;
+}
+
 void X11Others::TakeEvent(const XEvent& event)
 {
+    NoteTaker(event);
     const X11Atoms& atoms = m_connection.atoms;
     if (event.xany.window != m_connection.root) {
         const auto found = m_watched.find(event.xany.window);
@@ -191,7 +201,13 @@ Window X11Others::Taker(Input input)
     const int answer = input == Input::keys
         ? XGrabKeyboard(m_connection.x, m_unseen, False, GrabModeAsync, GrabModeAsync, CurrentTime)
         : XGrabPointer(m_connection.x, m_unseen, False, 0, GrabModeAsync, GrabModeAsync, 0, 0, CurrentTime);
-    if (answer != AlreadyGrabbed)
+    const auto note = [](::Display*, XEvent* event, XPointer self) -> Bool {
+        reinterpret_cast<X11Others*>(self)->NoteTaker(*event);
+        return False; // it stays for its taker
+    };
+    XEvent none;
+    XCheckIfEvent(m_connection.x, &none, note, reinterpret_cast<XPointer>(this));
+    if (answer != AlreadyGrabbed || !m_robbed)
         return 0;
     const std::vector<Window> screen = Children(m_connection.root);
     const auto top = std::find_if(screen.rbegin(), screen.rend(), [this](Window id) {
@@ -222,7 +238,7 @@ X11Others::Watched& X11Others::Watch(Window id, bool isPopup)
     const auto [place, isNew] = m_watched.try_emplace(id);
     Watched& watched = place->second;
     if (isNew)
-        XSelectInput(m_connection.x, id, PropertyChangeMask | StructureNotifyMask);
+        XSelectInput(m_connection.x, id, PropertyChangeMask | StructureNotifyMask | FocusChangeMask);
     if (std::exchange(watched.hasChanged, false) || watched.window.isPopup != isPopup) {
         watched.window.id = id;
         watched.window.isPopup = isPopup;

@@ -22,6 +22,7 @@ public:
     Window Taker(Input input);
 
 private:
+    void NoteTaker(const XEvent& event);
     struct Watched {
         OtherWindow window;
         bool hasChanged = true;
@@ -40,4 +41,5 @@ private:
     const Window m_unseen;
     std::map<Window, Watched> m_watched;
     bool m_hasChanged = true;
+    Window m_robbed = 0; // has the focus, but another window the keyboard; 0: none
 };
