@@ -246,8 +246,10 @@ bool GroupStreams::TakePublished(
     // A publisher with another key has numbers of its own.
     const bool isOther = stream && stream->publicKey != publicKey;
     const bool isRecent = stream && stream->publisherMs && nowMs - stream->publisherMs <= kPublisherMs;
+    // Nobody else has this member's key: what comes with it was said before.
+    const bool isOfKey = stream && stream->key && stream->key->Public() == publicKey;
     if (stream
-        && (stream->isOwn || (isRecent && word <= stream->word && !isOther)
+        && (stream->isOwn || isOfKey || (isRecent && word <= stream->word && !isOther)
             || (isOther && (stream->isPublished || !isPublished))))
         return true;
     if (!IsSignedBy(publicKey, bytes.substr(0, bytes.size() - signature.size()), signature))
