@@ -366,6 +366,9 @@ TEST_F(Privacy, WhatIsRememberedHoldsForWhoeverHasLedThere)
         m_settings->NoteOpened(*opened);
         EXPECT_EQ(m_settings->AskerOf(opened->context), *redirect ? "a.org for c.org" : "a.org for b.org");
     }
+    opened->loaderContext = ObjectOf("http://d.org/page")->GetSecurityContext();
+    m_settings->NoteOpened(*opened);
+    EXPECT_EQ(m_settings->AskerOf(opened->context), "a.org for c.org for d.org");
 }
 
 // A guest could listen through the meeting's own client, which it tells where to send the voices.
