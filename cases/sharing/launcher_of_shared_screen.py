@@ -1,4 +1,4 @@
-"""Who may work on the whole screen types into a launcher there, too."""
+"""Who may work on the whole screen types into a launcher there, too, also when it hides the window in front."""
 import time
 
 from control import Control
@@ -22,5 +22,7 @@ def case(desktop):
         }""")
     shared.player.do("type")
     shared.player.until(shared.heard, "nobody may type at all")
-    _, heard = desktop.paint(GREEN, 500, 400, "launcher")
+    desktop.hand("windowsize", "--sync", shared.window, 200, 100)
+    x, y, *_ = desktop.place_of(shared.window)
+    _, heard = desktop.paint(GREEN, x - 50, y - 50, "launcher")
     shared.player.until(heard, "the launcher hears nothing")

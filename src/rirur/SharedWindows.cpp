@@ -313,9 +313,10 @@ HWND SharedWindows::MayType()
     const auto entry = std::ranges::find(seen, front, &Entry::window);
     if (entry == seen.end() || !IsSeen(*entry, selection))
         return nullptr;
-    // What hides all of it has the keyboard, such as the prompt that unlocks the screen.
+    // What hides all that is shared has the keyboard, such as the prompt that unlocks the screen.
+    const RECT shared = selection.IsWholePicture() ? CaptureRectOf(selection) : entry->rect;
     const auto hides = [&](const Entry& above) {
-        return above.processId != entry->processId && SizeOf(Intersect(above.rect, entry->rect)) == SizeOf(entry->rect);
+        return above.processId != entry->processId && SizeOf(Intersect(above.rect, shared)) == SizeOf(shared);
     };
     if (std::any_of(std::next(entry), seen.end(), hides))
         return nullptr;
