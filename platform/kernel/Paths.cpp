@@ -241,10 +241,10 @@ DWORD FileError(int error)
     }
 }
 
-std::string ProgramPath()
+std::string ProgramPath(const std::string& link)
 {
     char buffer[PATH_MAX];
-    const ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
+    const ssize_t length = readlink(link.c_str(), buffer, sizeof buffer);
     std::string path(buffer, length > 0 ? size_t(length) : 0);
     // A program that was deleted or replaced while it runs keeps its name.
     constexpr std::string_view kDeleted = " (deleted)";

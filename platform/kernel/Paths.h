@@ -30,8 +30,8 @@ DWORD PathError(int error, const std::string& nativePath);
 // For calls on an open file.
 DWORD FileError(int error);
 
-// The file that this process runs.
-std::string ProgramPath();
+// The file that a process runs, by its link in /proc.
+std::string ProgramPath(const std::string& link = "/proc/self/exe");
 
 // The part after the last '/', and the part before it ("/" for the root).
 std::string_view FileName(std::string_view nativePath);

@@ -10,7 +10,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -179,9 +178,7 @@ std::string ImagePath(const ObjectRef<ProcessObject>& process)
     constexpr size_t kLongestName = 15; // of a process
     if (!process)
         return ProgramPath();
-    char path[PATH_MAX];
-    const ssize_t length = readlink(ProcFile(process, "exe").c_str(), path, sizeof path);
-    const std::string file(path, length > 0 ? size_t(length) : 0);
+    const std::string file = ProgramPath(ProcFile(process, "exe"));
     // A script runs in the program of its language, which many share. The system names the process after the script.
     const std::string line = ReadSmallFile(ProcFile(process, "comm")).value_or("");
     const std::string name = line.substr(0, line.find('\n'));
