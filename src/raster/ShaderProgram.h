@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -91,6 +92,12 @@ public:
     const std::atomic<bool>* cancelled = nullptr;
 
     int steps = 1; // for each group of pixels
+    // Whole groups that run between two looks at the window: a program may be so long that a row takes minutes.
+    int PixelsAtOnce() const
+    {
+        constexpr int kMostSteps = 1 << 22;
+        return std::max((kMostSteps / steps) & ~3, 4);
+    }
 
 protected:
     friend ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel);

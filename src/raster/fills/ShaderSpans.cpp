@@ -16,12 +16,9 @@ static void Bind(ShaderProgram& runner, int image, uint32_t* pixels, int count)
 // the rest, which runs with fewer lanes.
 template <class Run> static void ForEachRun(const ShaderProgram& runner, int count, Run run)
 {
-    // Between two looks at the window. A program may be so long that a single row takes minutes.
-    constexpr int kMostSteps = 1 << 22;
-    const int most = std::max((kMostSteps / runner.steps) & ~3, 4);
     for (int first = 0; first < count && !PaintBreak::IsDue();) {
         const int lanes = std::min(count - first, 4);
-        const int pixels = std::min((count - first) / lanes * lanes, most);
+        const int pixels = std::min((count - first) / lanes * lanes, runner.PixelsAtOnce());
         run(first, pixels, lanes);
         first += pixels;
     }

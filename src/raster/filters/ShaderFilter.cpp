@@ -150,11 +150,9 @@ bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, Bitma
     runners->ShareSetup();
     std::atomic<int> bands = 0;
     ForFilterRows(player, rows, work, [&](int first, int last) {
-        // Between two looks at the window. A program may be so long that a single row takes minutes.
-        constexpr int64_t kMostSteps = 1 << 22;
-        const int64_t pixels = std::max<int64_t>(kMostSteps / int64_t(m_instance->ops.size()), 4);
-        const int wide = int(std::min<int64_t>(pixels & ~3, columns));
-        const int high = int(std::clamp<int64_t>(pixels / wide, 1, 16));
+        const int pixels = runners->PixelsAtOnce();
+        const int wide = std::min(pixels, columns);
+        const int high = std::clamp(pixels / wide, 1, 16);
         ShaderProgram& runner = *runners->GetRunner(bands++);
         for (int row = first; row < last; row += high) {
             for (int x = target.firstColumn; x < target.lastColumn && !PaintBreak::IsDue(); x += wide) {

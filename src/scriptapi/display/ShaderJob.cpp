@@ -105,15 +105,13 @@ private:
         void* thread;
     };
 
-    // Whole groups first, then the columns that are left. A program may be so long that a single row takes minutes.
+    // Whole groups first, then the columns that are left.
     void paintRows(ShaderProgram* runner, int top, int bottom)
     {
-        constexpr int kMostSteps = 1 << 22; // before it can be cancelled
-        const int most = std::max((kMostSteps / runner->steps) & ~3, 4);
         uint8_t* const row = pixels + size_t(top) * size_t(stride);
         for (int left = 0; left < width && !isCancelled;) {
             const int lanes = std::min(width - left, 4);
-            const int count = std::min((width - left) / lanes * lanes, most);
+            const int count = std::min((width - left) / lanes * lanes, runner->PixelsAtOnce());
             runner->Image(0)->pixels = row + size_t(left) * size_t(runner->Image(0)->PixelSize());
             for (int k = 0; k < ShaderProgram::kMaxImages; k++)
                 runner->InputState(k)->SetStart(float(left), float(top));
