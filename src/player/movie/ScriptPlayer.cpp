@@ -228,7 +228,7 @@ bool ScriptPlayer::OnRedirect(const char* newUrl)
     CrackedURL from, to;
     const bool leavesSite
         = CrackURL(url.Text(), from) && CrackURL(newUrl, to) && !from.IsLocal() && !SharesOrigin(to, from);
-    if (leavesSite && loaderContext && !SharesOrigin(loaderContext->domain->origin, from))
+    if (leavesSite && !(loaderContext && SharesOrigin(loaderContext->domain->origin, from)))
         leader = url;
     url = newUrl;
     return true;
