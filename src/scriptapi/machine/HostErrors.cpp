@@ -80,13 +80,21 @@ void ScriptVmHost::throwError(ScriptError error)
 
 ScriptException* ScriptVmHost::RunCaught(CodeContext* owner, void (*body)(const void*), const void* argument)
 {
+    constexpr uintptr_t kRoom = 1 << 19;
     const ScriptWatchdogScope scope(this);
+    Toplevel* const site = owner ? owner->domainEnv()->findToplevel() : nullptr;
+    const bool isCramped = site && reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < realStackLimit() + kRoom
+        && !mayChange(site->objectClass());
     ScriptException* thrown;
     {
         NativeMethodFrame frame; // its movie is at work as long as this is there
         if (owner)
             frame.Enter(this, owner);
-        thrown = RunCatching(this, [&] { body(argument); });
+        thrown = RunCatching(this, [&] {
+            if (isCramped) // by another site: it would end anywhere, and leave a class half made
+                handleStackOverflow(site);
+            body(argument);
+        });
     }
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
