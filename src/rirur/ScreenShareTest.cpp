@@ -200,6 +200,31 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     // The program may end while the dialog is open.
 }
 
+// A page could choose one that the label has no room for.
+TEST_F(ScreenShares, TheQuestionShowsTheWholeName)
+{
+    StartMovie("");
+    for (const bool hasPictures : { true, false }) {
+        WriteRirurFlag(kShareKey, u"DWMDialog", hasPictures);
+        Share().ShowShareDialog("windows", "meeting.test for mmmmmmmmmmmmmmmmmmmmmmmmmmmmmm.test");
+        HWND dialog = nullptr;
+        ASSERT_TRUE(PumpUntil([&] { return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr; }));
+        const HWND asker = GetDlgItem(dialog, kAsker);
+        char16_t text[64];
+        GetWindowTextW(asker, text, int(std::size(text)));
+        RECT room;
+        GetClientRect(asker, &room);
+        RECT needed = { 0, 0, room.right, 0 };
+        const HDC dc = GetDC(asker);
+        SelectObject(dc, reinterpret_cast<HFONT>(SendMessageW(asker, WM_GETFONT, 0, 0)));
+        DrawTextW(dc, text, -1, &needed, DT_WORDBREAK | DT_CALCRECT);
+        ReleaseDC(asker, dc);
+        EXPECT_GE(room.bottom, needed.bottom) << hasPictures;
+        m_desktop.Key(VK_ESCAPE);
+        EXPECT_TRUE(PumpUntil([&] { return !IsWindow(dialog); }));
+    }
+}
+
 TEST_F(ScreenShares, TheQuestionStaysWhenTheChosenWindowHasClosed)
 {
     const HWND windows[] = { m_desktop.AddForeignWindow({ { 20, 20, 120, 120 }, u"Red", 1, RGB(255, 0, 0), {} }),

@@ -2,6 +2,7 @@
 
 #include "platform/kernel/Resources.h"
 #include "rirur/AreaSelection.h"
+#include "rirur/DialogGeometry.h"
 #include "rirur/DialogThread.h"
 #include "rirur/ShareRules.h"
 
@@ -45,7 +46,7 @@ INT_PTR CALLBACK ShareDialog::Procedure(HWND dialog, UINT message, WPARAM wParam
         ShareDialog* const self = reinterpret_cast<ShareDialog*>(lParam);
         SetWindowLongPtrW(dialog, DWLP_USER, lParam);
         self->m_dialog = dialog;
-        SetDlgItemTextW(dialog, kAsker, (u"Asked by: " + self->m_site).c_str());
+        FitStaticTextHeight(dialog, kAsker, (u"Asked by: " + self->m_site).c_str(), {});
         const HWND box = GetDlgItem(dialog, kFullScreenBox);
         ShowWindow(box, self->m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
         SendMessageW(box, BM_SETCHECK, self->m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);
