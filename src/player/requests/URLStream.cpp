@@ -393,8 +393,19 @@ void URLStreamRequest::Close()
     Cancel();
 }
 
+// Sites show what strangers have given them: pictures, recordings, documents. Many servers call a movie a text, since
+// they don't know the kind; those that say "nosniff" mean it.
+static bool IsCalledOther(const HttpHeaders& headers)
+{
+    const char* const type = headers.Find("Content-Type");
+    const char* const options = headers.Find("X-Content-Type-Options");
+    const auto isCalled = [type](const char* kind) { return type && SkipPrefixNoCase(type, kind); };
+    return isCalled("image/") || isCalled("audio/") || isCalled("video/") || isCalled("application/pdf")
+        || (isCalled("text/") && options && CStringsEqualNoCase(options, "nosniff"));
+}
+
 uint32_t DescribeHeaders(const HttpHeaders& headers)
 {
     const char* disposition = headers.Find("Content-Disposition");
-    return disposition && strcasestr(disposition, "attachment") ? 1 : 0;
+    return (disposition && strcasestr(disposition, "attachment")) || IsCalledOther(headers);
 }
