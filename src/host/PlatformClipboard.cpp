@@ -237,11 +237,17 @@ void PlatformClipboard::Clear()
     Offer();
 }
 
+// What others have put there is for whoever pastes it, even the names: a movie that reads files could write one into
+// them for a page in another window. Until then there may always be a text.
 VMObject* PlatformClipboard::Formats(Toplevel* toplevel)
 {
     constexpr int kMost = 256;
     Atom names[kMost];
     uint32_t count = 0;
+    if (!IsOnClipboard() && !m_host.player->pasteNumber) {
+        names[count++] = Atom::Of(m_host.internCString("qen:text"));
+        return toplevel->newArray(names, count);
+    }
     IDataObject* object = nullptr;
     IEnumFORMATETC* formats = nullptr;
     if (OleGetClipboard(&object) == S_OK && object->EnumFormatEtc(DATADIR_GET, &formats) == S_OK) {
