@@ -136,3 +136,12 @@ HANDLE WINAPI CreateMutexW(LPSECURITY_ATTRIBUTES security, BOOL owned, LPCWSTR n
 {
     return CreateMutexA(security, owned, name ? ToUtf8(name).c_str() : nullptr);
 }
+
+// Asking makes none, which others could notice.
+HANDLE WINAPI OpenMutexA(DWORD, BOOL, LPCSTR name)
+{
+    if (SharedFile("mutex-", name, SharedFile::Open::Existing).IsOpen())
+        return CreateMutexA(nullptr, FALSE, name);
+    SetLastError(ERROR_FILE_NOT_FOUND);
+    return nullptr;
+}

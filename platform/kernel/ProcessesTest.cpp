@@ -117,8 +117,10 @@ TEST_F(NamedObjects, AreSharedByProcesses)
     const HANDLE second = CreateMutexA(nullptr, FALSE, "mutex");
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_EQ(WaitForSingleObject(second, 0), WAIT_OBJECT_0); // by the same thread
+    EXPECT_TRUE(CloseHandle(OpenMutexA(SYNCHRONIZE, FALSE, "mutex")));
     CloseHandle(again);
     CloseHandle(second);
+    EXPECT_FALSE(OpenMutexA(SYNCHRONIZE, FALSE, "mutex"));
 
     // A view keeps the content; a mapping that nobody has open is new.
     board->childOwns = 7;

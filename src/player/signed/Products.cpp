@@ -73,12 +73,9 @@ bool PathServices::IsProductRunning(const char16_t* name)
     for (char16_t* unit = mutexName.Buffer() + strlen("QuarveliumMutexGamma"); *unit; unit++)
         *unit = *unit >= u'A' && *unit <= u'Z' ? char16_t(*unit + 32) : *unit;
     char* text = mutexName.ToAnsi();
-    const HANDLE mutex = CreateMutexA(nullptr, TRUE, text);
-    const bool isRunning = GetLastError() == ERROR_ALREADY_EXISTS;
-    if (mutex)
-        CloseHandle(mutex);
+    const HANDLE mutex = OpenMutexA(SYNCHRONIZE, FALSE, text);
     FixedFree(text);
-    return isRunning;
+    return mutex && CloseHandle(mutex);
 }
 
 bool PathServices::ProductVersion(
