@@ -183,6 +183,8 @@ std::string ImagePath(const ObjectRef<ProcessObject>& process)
     const std::string line = ReadSmallFile(ProcFile(process, "comm")).value_or("");
     const std::string name = line.substr(0, line.find('\n'));
     const std::string words = ReadSmallFile(ProcFile(process, "cmdline")).value_or("");
+    if (words.find('\\') < words.find('\0')) // a program for Windows: one program runs them all, but each says its path
+        return words.c_str();
     for (size_t end = words.find('\0'); !FileName(file).starts_with(name) && end < words.size();
          end = words.find('\0', end + 1)) {
         const std::string script = words.c_str() + end + 1;
