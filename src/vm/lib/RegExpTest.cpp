@@ -97,7 +97,7 @@ TEST_F(RegExpTest, KnowsATextFromTheNextOne)
     }
 }
 
-// Each place of the text takes it a while, and there are many.
+// Each place of the text takes it a while, and there are many; or the first one takes it minutes.
 TEST_F(RegExpTest, LongSearchesEndWhenTheirTimeIsOver)
 {
     std::string text;
@@ -106,7 +106,7 @@ TEST_F(RegExpTest, LongSearchesEndWhenTheirTimeIsOver)
     String* const subject = str(text);
     core()->setStackLimit();
     core()->throwsUncatchably = false;
-    for (const char* const pattern : { "(a+)+[0-9]", "(*UCP)(a+)+[0-9]" }) {
+    for (const char* const pattern : { "(a+)+[0-9]", "^.*?[a-z ]*+[0-9]" }) {
         RegExpObject* const slow = make(pattern);
         std::thread watchdog([this] {
             Sleep(200);
