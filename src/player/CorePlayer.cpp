@@ -266,9 +266,10 @@ void CorePlayer::AbortPlayer()
 void CorePlayer::ReportCorruptSwf(ScriptThread* movie)
 {
     PlayerTrace("Warning: corrupted SWF\n");
-    ScriptPlayer* root = RootMovie();
-    ScriptPlayer* broken = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
-    if (!broken || broken == root) {
+    ScriptPlayer* const broken = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
+    if (!broken) // it has gone, and may have been any guest's
+        return;
+    if (broken == RootMovie()) {
         SetPlayerAbortStatus(true);
         return;
     }

@@ -509,6 +509,29 @@ TEST_F(Sites, ScriptsOfStrangersWithoutEndEnd)
     }
 }
 
+// They hear events as long as another movie of their site is there.
+TEST_F(Sites, FunctionsOfStrangersThatHaveGoneEndNobody)
+{
+    Start("createEmptyMovieClip('other', 2);"
+          "frames = 0; onEnterFrame = function () { trace('own'); if (++frames == 3) other.removeMovieClip(); };");
+    m_player->machine.SetScriptLimits(0, 1);
+    LoadFrom("http://one/stays.swf",
+        "frames = 0; onEnterFrame = function () { if (++frames == 5) Mouse.addListener(left); };");
+    MovieMaker movie(8);
+    ActionMaker code;
+    code.DefineFunction("broken", {}, ActionMaker().Code(kActionGetURL, {}));
+    code.bytes.end()[-2] = 0xff; // its record is longer than the function
+    const ActionMaker rest = ScriptedPlayer::Compile(
+        "_global.left = { onMouseMove: broken, onMouseDown: function () { trace('heard'); while (true) { } } };", 8);
+    code.bytes.insert(code.bytes.end(), rest.bytes.begin(), rest.bytes.end());
+    movie.Actions(code).ShowFrame();
+    LoadFrom("http://one/goes.swf", movie.Finish(), nullptr, "other");
+    RunFrames(7);
+    for (const char* const event : { "onMouseMove", "onMouseDown", "onMouseDown" })
+        m_player->calls.BroadcastEvent("Mouse", event, nullptr, 0);
+    EXPECT_EQ(RunFrames(1), "heard\nown\n");
+}
+
 // Their paths begin with the host's names. The host goes on placing what they have loaded themselves, and isn't told
 // from where.
 TEST_F(Sites, StrangersGoOnToTheirNextChapter)
