@@ -134,12 +134,13 @@ void EditTextRenderer::SelectFormat(const TextFormatRecord& format)
         return;
     }
     bool isCorrupt = false;
-    m_font = EmbeddedFont(FindEmbeddedFont(m_field, format), &isCorrupt);
+    CharacterDef* const font = FindEmbeddedFont(m_field, format);
+    m_font = EmbeddedFont(font, &isCorrupt);
     m_snaps = m_field.GetSwfVersion() >= 7 && m_font.SnapsToPixels();
     if (m_advances)
         m_advances->SelectFont(m_font.Character(), int32_t(HeightOf(format)));
-    if (isCorrupt)
-        m_field.GetPlayer()->ReportCorruptSwf(m_field.GetMovie());
+    if (isCorrupt) // which ends its own movie, be the field another one's
+        font->ReportCorrupt(*m_field.GetPlayer());
 }
 
 FontMetrics EditTextRenderer::GetFontMetrics()
@@ -330,5 +331,5 @@ void EditTextRenderer::DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillSt
         isWhole = BuildShapeEdges(parser, { .readStyles = false, .windingFill = true });
     }
     if (!isWhole)
-        player->ReportCorruptSwf(m_field.GetMovie());
+        font->ReportCorrupt(*player);
 }
