@@ -70,6 +70,12 @@ HttpHeaders::Field HttpHeaders::At(int index) const
     return { line->name.Text(), line->value.Text() };
 }
 
+bool HttpHeaders::IsAttachment() const
+{
+    const char* const disposition = Find("Content-Disposition");
+    return disposition && strcasestr(disposition, "attachment");
+}
+
 // Headers that steer the connection, name the sender or say what only the program knows.
 static constexpr const char* kRefusedNames[]
     = { "Accept-Charset", "Accept-Encoding", "Accept-Ranges", "Age", "Allow", "Allowed", "CONNECT", "Connection",

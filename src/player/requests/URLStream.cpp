@@ -406,6 +406,5 @@ static bool IsCalledOther(const HttpHeaders& headers)
 
 uint32_t DescribeHeaders(const HttpHeaders& headers)
 {
-    const char* disposition = headers.Find("Content-Disposition");
-    return (disposition && strcasestr(disposition, "attachment")) || IsCalledOther(headers);
+    return headers.IsAttachment() || IsCalledOther(headers);
 }

@@ -32,7 +32,8 @@ PolicyFileHeaders::PolicyFileHeaders(const HttpHeaders& headers)
     type.TrimRight();
     type.ToLower();
     const int length = type.Length();
-    isText = strncmp(type.Text(), "text/", 5) == 0 || (length >= 3 && strcmp(type.Text() + length - 3, "xml") == 0);
+    isText = !headers.IsAttachment()
+        && (strncmp(type.Text(), "text/", 5) == 0 || (length >= 3 && strcmp(type.Text() + length - 3, "xml") == 0));
     isTyped = type.Equals("text/x-cross-domain-policy");
 }
 

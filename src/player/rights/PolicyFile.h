@@ -29,7 +29,7 @@ struct PolicyFileHeaders {
     PolicyFileHeaders() = default;
     explicit PolicyFileHeaders(const HttpHeaders& headers);
 
-    bool isText = false;
+    bool isText = false;  // that the server shows as its own
     bool isTyped = false; // sent as a policy and nothing else
     std::optional<MetaPolicy> meta;
 };
