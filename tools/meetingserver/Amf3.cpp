@@ -339,10 +339,9 @@ void Translator::Object(uint32_t head)
 
 } // namespace
 
-std::string ToAmf0(std::string_view values)
+std::string ToAmf0(std::string_view values, size_t room)
 {
-    constexpr size_t kMostBytes = 15 << 20; // a message holds no more
-    Translator translator(kMostBytes);
+    Translator translator(room);
     while (!values.empty()) {
         if (values[0] != kAmf3) {
             AmfReader in(values);

@@ -128,7 +128,8 @@ void Client::Postpone(std::string_view message, bool isCall)
 
 std::string Client::NextPostponed()
 {
-    if (m_postponed.empty() || !MayCall(m_postponed.front().size()))
+    constexpr size_t kMostUntaken = 4 << 20; // of what it asked for before
+    if (m_postponed.empty() || WaitingBytes() > kMostUntaken || !MayCall(m_postponed.front().size()))
         return {};
     std::string message = std::move(m_postponed.front());
     m_postponed.pop_front();

@@ -492,6 +492,25 @@ TEST(SocketClient, OldVoicesGiveWayToNewOnes)
     close(ends[1]);
 }
 
+// Else a few bytes that ask for a large object, again and again, would take all of the server's time.
+TEST(SocketClient, WhoAsksForMuchTakesItFirst)
+{
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    {
+        SocketClient client(1, ends[0], [](Client&, std::unique_ptr<TCMessage>) {});
+        client.Postpone("first", false);
+        client.Postpone("second", false);
+        EXPECT_EQ(client.NextPostponed(), "first");
+        client.Send(Client::kData, kSharedObjectMessage, 0, 0, std::string(5 << 20, 'x'));
+        EXPECT_EQ(client.NextPostponed(), "");
+        for (std::string bytes(1 << 20, 0); client.HasOutput(); recv(ends[1], bytes.data(), bytes.size(), MSG_DONTWAIT))
+            EXPECT_TRUE(client.Write());
+        EXPECT_EQ(client.NextPostponed(), "second");
+    }
+    close(ends[1]);
+}
+
 // Their pictures would make the voices late.
 TEST(SocketClient, CamerasRestWhileALineIsFull)
 {
@@ -654,6 +673,34 @@ TEST(RoomObjects, NobodyFillsTheRoom)
         objects.OnClientGone(client);
     }
     EXPECT_EQ(kept, int((RoomObjects::kMostThatStays - 2 * kHalf) / kQuarter) - 1);
+}
+
+// Else a short message would take all of the server's memory.
+TEST(RoomObjects, NobodyHearsAllAgainAndAgainAtOnce)
+{
+    size_t heard = 0, older = 0;
+    RoomObjects objects([&](int, const std::string& message) {
+        heard = message.size();
+        older = RoomObjects::ForOlderMovie(message).size();
+    });
+    const std::string head = std::string("\0\1n", 3) + std::string(12, 0);
+    std::string uses, event(1, '\3');
+    for (int i = 0; i < 1000; i++)
+        uses += std::string("\1\0\0\0\0", 5);
+    // A list of 1001 texts, all the same.
+    std::string value("\x11\x9\x8f\x53\1\6\x81\xfa\1", 9);
+    value += std::string(16000, 'x');
+    for (int i = 0; i < 1000; i++)
+        value += std::string("\6\0", 2);
+    for (char name = 'a'; name < 'a' + 20; name++) {
+        event.resize(1);
+        AppendBig(event, 3 + value.size(), 4);
+        objects.OnMessage(1, head + event + std::string("\0\1", 2) + name + value);
+    }
+    objects.OnMessage(2, head + uses);
+    EXPECT_GT(heard, 20 * value.size());
+    EXPECT_LT(heard, 2 * RoomObjects::kMostOfOneClient);
+    EXPECT_LT(older, 16u << 20);
 }
 
 // Else each of them would keep the other's value.

@@ -76,14 +76,17 @@ std::string RoomObjects::ForOlderMovie(std::string_view message)
     in.ShortText();
     in.Bytes(4 + 8); // version and flags
     std::string translated(message.substr(0, message.size() - in.rest.size()));
+    const auto translate = [&](std::string_view values) {
+        return ToAmf0(values, kMostOfMessage - std::min(kMostOfMessage, translated.size()));
+    };
     while (in.rest.size() >= 5) {
         const auto type = Event(in.Big(1));
         AmfReader content(in.Bytes(in.Big(4)));
         if (type == kServerChange) {
             const std::string property = content.ShortText();
-            translated += MakeEvent(type, Named(property, ToAmf0(content.rest)));
+            translated += MakeEvent(type, Named(property, translate(content.rest)));
         } else {
-            translated += MakeEvent(type, type == kCall ? ToAmf0(content.rest) : std::string(content.rest));
+            translated += MakeEvent(type, type == kCall ? translate(content.rest) : std::string(content.rest));
         }
     }
     return translated;
@@ -104,7 +107,12 @@ void RoomObjects::OnMessage(int client, std::string_view message)
     const auto heard = uint32_t(in.Big(4));
     in.Bytes(8);
     Object& object = m_objects[name];
-    while (in.rest.size() >= 5) {
+    // Little can ask for much, again and again in one message.
+    const auto hasEnough = [&] {
+        const auto news = m_news.find({ client, name });
+        return news != m_news.end() && news->second.events.size() > kMostOfOneClient;
+    };
+    while (in.rest.size() >= 5 && !hasEnough()) {
         const auto type = Event(in.Big(1));
         const std::string_view content = in.Bytes(in.Big(4));
         AmfReader event(content);
