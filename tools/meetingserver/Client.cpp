@@ -88,10 +88,15 @@ bool Client::MayWrite()
 // Pictures of a large screen may come at once, and then much less.
 void Client::NoteHeard(size_t bytes, int messages)
 {
-    constexpr int64_t kBytesPerUs = 4, kUsPerMessage = 250;
     m_lastHeardMs = int64_t(GetClockMs());
-    m_heardPaidUs
-        = std::max(m_heardPaidUs, m_lastHeardMs * 1000) + int64_t(bytes) / kBytesPerUs + messages * kUsPerMessage;
+    Charge(bytes, messages);
+}
+
+void Client::Charge(size_t bytes, int messages)
+{
+    constexpr int64_t kBytesPerUs = 4, kUsPerMessage = 250;
+    m_heardPaidUs = std::max(m_heardPaidUs, int64_t(GetClockMs()) * 1000) + int64_t(bytes) / kBytesPerUs
+        + messages * kUsPerMessage;
 }
 
 bool Client::MayBeHeard() const

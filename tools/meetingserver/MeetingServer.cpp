@@ -28,6 +28,8 @@ static constexpr size_t kMaxGroups = 64;       // likewise
 static constexpr int64_t kVisitMs = 60000;     // a client that stays longer is no mere visitor
 static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
 
+static constexpr size_t kLongestFirst = 64 << 10; // bytes of what later players hear first, but for the picture
+
 static constexpr int kLongestName = 50;
 
 // A command's name and transaction; its arguments are still to be read.
@@ -613,11 +615,15 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
         SendPicture(client, streamId, stream, live.picture, pictureMs);
 }
 
-// All of it at one time: so only the last picture is shown.
+// All of it at one time: so only the last picture is shown. It may be large, and asking for it takes a few bytes: a
+// client that does so again and again waits for the next key frame.
 void MeetingServer::SendPicture(
     Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture, uint32_t time)
 {
+    if (!client.MayBeHeard())
+        return;
     for (const std::string& video : picture.Messages()) {
+        client.Charge(video.size());
         client.Send(Client::kVideo, kVideoMessage, streamId, time, video);
         stream.caughtUpBytes += video.size();
         stream.waitsForKeyFrame = false;
@@ -702,7 +708,7 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     const std::string_view payload = PayloadOf(message);
     const uint32_t time = published.TimeOf(message);
     const bool isHeader = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
-    if (isHeader)
+    if (isHeader && payload.size() <= kLongestFirst)
         published.headers[message.Type()] = payload;
     if (IsAudio(message))
         published.soundMs = time;
@@ -736,7 +742,7 @@ void MeetingServer::RelayWords(
         values = in.rest;
         function = in.Text();
     }
-    if ((isKept || function == "onMetaData")
+    if ((isKept || function == "onMetaData") && values.size() <= kLongestFirst
         && (published.facts.size() < kMostFacts || published.facts.contains(function)))
         published.facts[function] = values;
     const uint32_t time = published.TimeOf(message);

@@ -347,6 +347,51 @@ TEST_F(MeetingServerTest, LatePlayersSeeTheScreen)
     player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
 }
 
+// Asking takes a few bytes, and the answer may be 15 million: the server would have no time for anybody else.
+TEST_F(MeetingServerTest, NobodyIsShownEverythingAgainAndAgain)
+{
+    constexpr int kTimes = 60;
+    const std::shared_ptr<NetConnectionIO> ann = Connect(), ben = Connect();
+    Command(*ann, 1, AmfWriter().Text("publish").Number(0).Null().Text("face").bytes);
+    EXPECT_EQ(NextStatus(*ann), "NetStream.Publish.Start");
+    MessageStream media(1);
+    ann->scheduler.AddChannel(&media, {}, 1);
+    const std::string picture = "\x17\1" + std::string(1000000, 'p');
+    EXPECT_TRUE(media.SendData(kVideoMessage, 1, picture.data(), uint32_t(picture.size())));
+    const std::string fact = AmfWriter().Text("onMetaData").Text(std::string(0xffff, 'x')).bytes;
+    EXPECT_TRUE(media.SendData(kDataMessage, 1, fact.data(), uint32_t(fact.size())));
+    Settle(*ann);
+    struct Eyes : StreamReceiver {
+        void OnMedia(std::unique_ptr<TCMessage> message) override
+        {
+            seen += message->Type() == kVideoMessage;
+            heard += message->Type() == kDataMessage;
+        }
+        int seen = 0, heard = 0;
+    };
+    const auto eyes = std::make_shared<Eyes>();
+    ben->inbox.SetReceiver(1, eyes);
+    Command(*ben, 1, AmfWriter().Text("play").Number(0).Null().Text("face").bytes);
+    for (int i = 0; i < kTimes; i++)
+        Command(*ben, 1, AmfWriter().Text("seek").Number(0).Null().Number(0).bytes);
+    Command(*ben, 1, AmfWriter().Text("pause").Number(0).Null().bytes);
+    std::string last;
+    player.WaitFor([&] {
+        while (std::unique_ptr<TCMessage> message = ben->inbox.Take()) {
+            last.assign(reinterpret_cast<const char*>(message->Payload()), message->Length());
+            ben->inbox.GiveToReceiver(std::move(message));
+        }
+        return last.find("Pause.Notify") != last.npos;
+    });
+    EXPECT_GT(eyes->seen, 1);
+    EXPECT_LT(eyes->seen, kTimes / 2);
+    EXPECT_EQ(eyes->heard, 0) << "nor does the publisher keep newcomers out by what they have to hear first";
+    ann->scheduler.RemoveChannel(&media);
+    ann->Close();
+    ben->Close();
+    player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}
+
 // A client that floods the others has to wait, but its last change arrives.
 TEST_F(MeetingServerTest, NoChangeIsLost)
 {
