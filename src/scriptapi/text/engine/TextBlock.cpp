@@ -156,6 +156,7 @@ void TextBlockObject::takeTabStops(ObjectVectorObject* tabStops)
 {
     constexpr tle_tab_stop::Kind kKinds[]
         = { tle_tab_stop::kStart, tle_tab_stop::kCentre, tle_tab_stop::kEnd, tle_tab_stop::kDecimal };
+    constexpr int kLongestToken = 100; // to look for a longer one in a text that repeats itself could take hours
 
     m_paragraph->tabs.Clear();
     m_paragraph->tokens.Clear();
@@ -163,7 +164,7 @@ void TextBlockObject::takeTabStops(ObjectVectorObject* tabStops)
         const auto* const tab = static_cast<TabStopObject*>(tabStops->readValue(i).object());
         const String* const token = tab->slots._decimalAlignmentToken;
         const int start = m_paragraph->tokens.Count();
-        for (int k = 0; token && k < token->length(); k++)
+        for (int k = 0; token && k < std::min(token->length(), kLongestToken); k++)
             m_paragraph->tokens.Add(token->codeUnitAt(k));
         m_paragraph->tabs.Add({ ToEngineUnits(tab->slots._position), kKinds[tab->slots._alignment & 3], start,
             m_paragraph->tokens.Count() - start });
