@@ -281,10 +281,16 @@ bool IsForbiddenPort(const CrackedURL& url)
 {
     static constexpr uint16_t kPorts[] = { 1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 77, 79, 87,
         95, 101, 102, 103, 104, 109, 110, 111, 113, 115, 117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513, 514,
-        515, 526, 530, 531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 2049, 4045, 6000 };
+        515, 526, 530, 531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 1720, 2049, 4045, 5060, 6000 };
     if (url.IsLocal() || url.host.IsEmpty() || (url.kind == CrackedURL::kFtp && (url.port == 20 || url.port == 21)))
         return false;
     return std::ranges::binary_search(kPorts, url.port);
+}
+
+// Of file transfers and calls: many routers read them along, and open the user's machine to whoever is named there.
+static bool IsReadByRouters(uint16_t port)
+{
+    return port == 21 || port == 1720 || port == 5060;
 }
 
 static bool IsKnownScheme(const CrackedURL& url, RequestKind kind)
@@ -321,7 +327,7 @@ int ValidateRequestURL(
             || (player->rules.networking == ContentRules::Networking::internal && isNavigation)))
         return kAccessNetworkingMode;
     // A socket's policy names its ports.
-    if (kind != RequestKind::socket && IsForbiddenPort(target))
+    if (kind == RequestKind::socket ? IsReadByRouters(target.port) : IsForbiddenPort(target))
         return kAccessForbiddenPort;
     if (!context || context->IsPrivileged())
         return kAccessAllowed;

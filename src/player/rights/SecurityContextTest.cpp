@@ -83,6 +83,8 @@ TEST(SecurityContext, RequestsAreCheckedBeforeTheyStart)
         { remote, "module", RequestKind::movie, false, 0, kAccessAllowed },
         { remote, "http://a:25/", RequestKind::data, false, 0, kAccessForbiddenPort },
         { remote, "ftp://a/", RequestKind::data, false, 0, kAccessAllowed },
+        { remote, "xmlsocket://a:25", RequestKind::socket, false, 0, kAccessAllowed },
+        { remote, "xmlsocket://a:21", RequestKind::socket, false, 0, kAccessForbiddenPort },
         { remote, "file:///etc/x", RequestKind::data, false, 1, kAccessLocalResource },
         { remote, "javascript:x", RequestKind::data, false, 1, kAccessForbiddenScheme },
         { remote, "javascript:x", RequestKind::navigation, false, 1, kAccessAllowed },
