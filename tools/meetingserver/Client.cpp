@@ -67,7 +67,7 @@ bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs)
 {
     const auto now = int64_t(GetClockMs());
     const int64_t paid = std::max(paidMs, now) + costMs;
-    if (paid > now + burstMs)
+    if (paid > now + burstMs && paidMs > now)
         return false;
     paidMs = paid;
     return true;
@@ -76,7 +76,7 @@ bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs)
 bool Client::MayCall(size_t bytes)
 {
     constexpr int64_t kBurstMs = 4000, kMsPerCall = 2, kBytesPerMs = 512;
-    return Pay(m_callsPaidMs, std::min(kMsPerCall + int64_t(bytes) / kBytesPerMs, kBurstMs), kBurstMs);
+    return Pay(m_callsPaidMs, kMsPerCall + int64_t(bytes) / kBytesPerMs, kBurstMs);
 }
 
 bool Client::MayWrite()

@@ -11,7 +11,8 @@
 #include <string>
 #include <string_view>
 
-// Takes something of a share of time, of which so much can be used at once. False: there is too little left.
+// Takes something of a share of time, of which so much can be used at once. False: there is too little left. What takes
+// more than that has to wait until all is there, and then nothing is for long.
 bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs);
 
 // One program that is connected.

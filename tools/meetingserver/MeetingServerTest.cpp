@@ -552,6 +552,12 @@ TEST(SocketClient, WhoAsksForMuchTakesItFirst)
         for (std::string bytes(1 << 20, 0); client.HasOutput(); recv(ends[1], bytes.data(), bytes.size(), MSG_DONTWAIT))
             EXPECT_TRUE(client.Write());
         EXPECT_EQ(client.NextPostponed(), "second");
+
+        // Nor do large calls, one after the other, fill the lines of all others.
+        PlatformSleep(20);
+        EXPECT_TRUE(client.MayCall(15 << 20));
+        PlatformSleep(100);
+        EXPECT_FALSE(client.MayCall(1));
     }
     close(ends[1]);
 }
