@@ -48,4 +48,29 @@ TEST(TextSnapshots, ReadFindAndSelectStaticText)
     EXPECT_EQ(player.Play(movie), "3 abc true\n1 -1 -1\nfalse true b\n0 -1\n2 true Letters 20 true\n2007\nnull\n");
 }
 
+// One that nearly stands at each place would take minutes to compare there each time.
+TEST(TextSnapshots, FindLongTextsSoon)
+{
+    MoviePlayer player;
+    MovieMaker movie(15);
+    movie.Attributes(8);
+    const int font = movie.Font("Letters", { { 'a', 500, ShapeMaker() } });
+    const std::vector<std::pair<int, int>> letters(250, { 0, 1 });
+    const std::vector<TextRun> lines(2000, { font, 400, 0xff000000, 0, 400, letters });
+    movie.Place(movie.StaticText({ 0, 4000, 0, 2000 }, lines), 1);
+    movie.Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            public class Main extends MovieClip {
+                public function Main() {
+                    const text:String = textSnapshot.getText(0, 250000);
+                    trace(text.length, textSnapshot.findText(0, text + "b", true), textSnapshot.findText(0, text + "B", false));
+                }
+            }
+        })"));
+    movie.SymbolClass({ { 0, "Main" } });
+    movie.ShowFrame();
+    EXPECT_EQ(player.Play(movie), "250000 -1 -1\n");
+}
+
 } // namespace
