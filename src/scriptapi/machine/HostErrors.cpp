@@ -35,10 +35,14 @@ void ScriptVmHost::handleInterrupt(Toplevel* toplevel)
         return;
     // The first one can be caught; script that goes on all the same is ended by the second.
     const bool isFirst = watchdog->TakeTimeout();
-    const ScriptThread* const running = runningMovie();
-    if (running && IsGuest(running->rootMovie->context))
-        endGuest(running->rootMovie); // else its next script may hold the window again
-    clearInterrupt();                 // the watchdog may have asked again meanwhile
+    const ScriptThread* running = runningMovie();
+    if (running && running->HasFlag(ScriptThread::kEnded)) // what it has left works for whoever uses it
+        running = static_cast<MovieToplevel*>(toplevel)->getAskingMovie();
+    if (running && IsGuest(running->rootMovie->context)) { // else its next script may hold the window again
+        endGuest(running->rootMovie);
+        player->ends.Leave(*running->rootMovie); // its Loader may have dropped it
+    }
+    clearInterrupt(); // the watchdog may have asked again meanwhile
     ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
     const Atom error = MakeError(errorClass, isFirst ? ScriptError::ScriptTimeout : ScriptError::ScriptTimeoutAgain);
     throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, !isFirst));
