@@ -102,7 +102,8 @@ void Client::Charge(size_t bytes, int messages)
 bool Client::MayBeHeard() const
 {
     constexpr int64_t kAheadUs = 4000000;
-    return m_heardPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs;
+    constexpr size_t kMostUntaken = 16 << 20; // of what it asked for before
+    return m_heardPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs && WaitingBytes() < kMostUntaken;
 }
 
 bool Client::IsQuiet() const
@@ -133,8 +134,7 @@ void Client::Postpone(std::string_view message, bool isCall)
 
 std::string Client::NextPostponed()
 {
-    constexpr size_t kMostUntaken = 4 << 20; // of what it asked for before
-    if (m_postponed.empty() || WaitingBytes() > kMostUntaken || !MayCall(m_postponed.front().size()))
+    if (m_postponed.empty() || !MayBeHeard() || !MayCall(m_postponed.front().size()))
         return {};
     std::string message = std::move(m_postponed.front());
     m_postponed.pop_front();

@@ -64,7 +64,7 @@ public:
     bool MayCall(size_t bytes);
     // Whether it may write one more line to everybody: not more than a person can.
     bool MayWrite();
-    // Whether more is read of what it sends. Else that waits on its way: the server has time for everybody.
+    // Whether more is read of what it sends. Else that waits on its way: the server has time and memory for everybody.
     bool MayBeHeard() const;
     void Charge(size_t bytes, int messages = 0); // from its share of that time
     int64_t LastHeardMs() const { return m_lastHeardMs; }

@@ -547,7 +547,8 @@ TEST(SocketClient, WhoAsksForMuchTakesItFirst)
         client.Postpone("first", false);
         client.Postpone("second", false);
         EXPECT_EQ(client.NextPostponed(), "first");
-        client.Send(Client::kData, kSharedObjectMessage, 0, 0, std::string(5 << 20, 'x'));
+        for (int i = 0; i < 2; i++)
+            client.Send(Client::kData, kSharedObjectMessage, 0, 0, std::string(8 << 20, 'x'));
         EXPECT_EQ(client.NextPostponed(), "");
         for (std::string bytes(1 << 20, 0); client.HasOutput(); recv(ends[1], bytes.data(), bytes.size(), MSG_DONTWAIT))
             EXPECT_TRUE(client.Write());
