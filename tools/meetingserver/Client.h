@@ -66,7 +66,7 @@ public:
     bool MayWrite();
     // Whether more is read of what it sends. Else that waits on its way: the server has time and memory for everybody.
     bool MayBeHeard() const;
-    void Charge(size_t bytes, int messages = 0); // from its share of that time
+    void Charge(size_t bytes, int messages); // from its share of that time
     int64_t LastHeardMs() const { return m_lastHeardMs; }
     bool IsQuiet() const; // it gives its place to a client that finds none
     // Its line has broken, though the system doesn't know yet. It has to come again.

@@ -633,7 +633,7 @@ void MeetingServer::SendPicture(
     if (!client.MayBeHeard())
         return;
     for (const std::string& video : picture.Messages()) {
-        client.Charge(video.size());
+        client.Charge(video.size(), 1);
         client.Send(Client::kVideo, kVideoMessage, streamId, time, video);
         stream.caughtUpBytes += video.size();
         stream.waitsForKeyFrame = false;

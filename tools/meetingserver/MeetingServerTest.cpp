@@ -432,6 +432,14 @@ TEST(ScreenPicture, KeepsTheLastOfEachPiece)
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x20\0\x10\0\1a\0\2cd", 12));
     EXPECT_TRUE(screen.Take({ "\x23\0\x10\0\x10\0\1e", 8 })); // another window
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x10\0\x10\0\1e", 8));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\1f", 8 })); // the second piece is still to come
+    EXPECT_EQ(screen.Whole(), std::string("\x13\0\x20\0\x10\0\1f\0\0", 10));
+
+    // Five bytes that tell of 65,000 pieces take no longer than any others.
+    const uint64_t start = GetClockMs();
+    for (int i = 0; i < 10000; i++)
+        screen.Take({ i % 2 ? "\x13\xf\xff\xf\xff" : "\x13\xf\xff\xf\xfe", 5 });
+    EXPECT_LT(GetClockMs() - start, 1000u);
 }
 
 TEST(Amf3, OlderMoviesReadItAsAmf0)

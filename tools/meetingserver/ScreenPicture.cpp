@@ -23,16 +23,18 @@ bool ScreenPicture::Take(std::string_view video)
     const std::string_view sizes = video.substr(1, kSizes);
     if (sizes != m_sizes) {
         m_sizes = sizes;
-        m_pieces.assign(PiecesAlong(sizes) * PiecesAlong(sizes.substr(2)), kUnchanged);
+        m_count = PiecesAlong(sizes) * PiecesAlong(sizes.substr(2));
+        m_pieces.clear();
         m_bytes = 0;
     }
     std::string_view rest = video.substr(1 + kSizes);
-    for (std::string& piece : m_pieces) {
-        if (rest.size() < kLength)
-            break;
+    for (size_t i = 0; i < m_count && rest.size() >= kLength; i++) {
         const size_t length = kLength + (uint8_t(rest[0]) << 8 | uint8_t(rest[1]));
         if (length > rest.size())
             break;
+        if (i == m_pieces.size())
+            m_pieces.push_back(kUnchanged);
+        std::string& piece = m_pieces[i];
         if (length > kLength) { // else it hasn't changed
             m_bytes -= piece.size() - kLength;
             piece = m_bytes + length > kMostBytes ? kUnchanged : std::string(rest.substr(0, length));
@@ -50,5 +52,5 @@ std::string ScreenPicture::Whole() const
     std::string video = char(kWhole | kScreenVideo) + m_sizes;
     for (const std::string& piece : m_pieces)
         video += piece;
-    return video;
+    return video.append((m_count - m_pieces.size()) * kLength, '\0'); // all others are unchanged
 }

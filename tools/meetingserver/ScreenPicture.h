@@ -14,6 +14,7 @@ public:
 
 private:
     std::string m_sizes;               // of the picture and its pieces
-    std::vector<std::string> m_pieces; // with their lengths in front
+    size_t m_count = 0;                // of its pieces
+    std::vector<std::string> m_pieces; // those that have come, with their lengths in front
     size_t m_bytes = 0;                // of them
 };
