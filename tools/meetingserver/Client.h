@@ -83,6 +83,7 @@ public:
     const int id;
     std::string room; // empty until it has connected
     std::string name;
+    std::u16string look;            // of the name: another one may look like it
     std::string secret;             // by which it is known when it returns; may be empty
     int64_t patienceMs = INT64_MAX; // with its silence
     int64_t cameMs = 0;             // into the room
