@@ -54,13 +54,15 @@ TextEngineHost& TextEngineOf(PlayerScriptObject* object)
 tle_font* FontDescriptionObject::findFont(TextEngineHost& engine, ScriptThread* movie)
 {
     constexpr int kLongestName = 256;
-    constexpr int kEmbedded = 1; // fontLookup
+    constexpr int kMostNames = 100; // the system takes its time for each that is new
+    constexpr int kEmbedded = 1;    // fontLookup
 
     const int style = (slots._fontWeight ? kBold : 0) | (slots._fontPosture ? kItalic : 0);
     const String* const names = slots._fontName;
     tle_font* font = nullptr;
     tle_status status = 0;
-    for (int at = 0; names && at < names->length() && !font && !status; at++) {
+    for (int at = 0, tried = 0; names && at < names->length() && !font && !status && tried < kMostNames;
+         at++, tried++) {
         char16_t piece[kLongestName];
         int length = 0;
         for (; at < names->length() && names->codeUnitAt(at) != u','; at++) {
