@@ -60,12 +60,6 @@ void ScreenCaptureSource::Stop()
     EndThreadOfWindows(m_thread);
 }
 
-void ScreenCaptureSource::SetState(State state)
-{
-    m_state = state;
-    m_hasPaused = false;
-}
-
 void ScreenCaptureSource::Tick()
 {
     constexpr uint32_t kUsualMs = 40;

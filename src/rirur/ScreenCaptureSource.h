@@ -29,9 +29,10 @@ public:
     bool CopyFrame(FrameBuffer& to) override;
 
     // No new picture is taken from the moment that it isn't kSharing. Main thread.
-    void SetState(State state);
-    // Nor is one after this, until the next SetState. Any thread.
-    void Pause() { m_hasPaused = true; }
+    void SetState(State state) { m_state = state; }
+    // Nor is one between these two. Any thread.
+    void Halt() { m_isHalted = true; }
+    void Continue() { m_isHalted = false; }
 
     void Tick(); // the main thread, once a frame of a player
     bool IsRunning() const { return m_thread.IsRunning(); }
@@ -44,14 +45,14 @@ public:
 
 private:
     void Run();
-    bool IsSharing() const { return m_state == kSharing && !m_hasPaused; }
+    bool IsSharing() const { return m_state == kSharing && !m_isHalted; }
 
     static inline std::atomic<int> s_compareStep = 16;
 
     SharedWindows& m_windows;
     PlatformThread m_thread;
     std::atomic<State> m_state = kOff;
-    std::atomic<bool> m_hasPaused = false;
+    std::atomic<bool> m_isHalted = false;
     bool m_hasFailed = false; // main thread
     std::atomic<bool> m_hasLostAll = false;
     std::atomic<int> m_capturedWidth = 0;

@@ -205,7 +205,7 @@ void ScreenShare::Order(ShareOrder order)
         m_captions.SetState(kCaptionsOff); // "Stop Sharing" would look as if it hadn't been heard
     }
     if (order.kind == ShareOrder::pause && m_source)
-        m_source->Pause();
+        m_source->Halt(); // whatever a script does until the order is obeyed
     if (order.kind == ShareOrder::stop || order.kind == ShareOrder::stopControl || order.kind == ShareOrder::pause)
         m_control.Halt();
     PostMessageW(m_orders, kOrderMessage, WPARAM(order.kind), reinterpret_cast<LPARAM>(order.monitor));
@@ -242,6 +242,8 @@ void ScreenShare::Obey(ShareOrder order)
     case ShareOrder::pause:
         LetPageAsk(false);
         PauseOrGoOn(true);
+        if (m_source)
+            m_source->Continue();
         m_control.Continue();
         break;
     case ShareOrder::resume:
