@@ -369,6 +369,12 @@ TEST_F(Privacy, WhatIsRememberedHoldsForWhoeverHasLedThere)
     opened->loaderContext = ObjectOf("http://d.org/page")->GetSecurityContext();
     m_settings->NoteOpened(*opened);
     EXPECT_EQ(m_settings->AskerOf(opened->context), "a.org for c.org for d.org");
+    opened->loaderContext = nullptr; // the user has opened that address himself
+    for (const char* redirect : { "http://c.org/partner", "http://a.org:8080/client" }) {
+        opened->leader = redirect;
+        m_settings->NoteOpened(*opened);
+        EXPECT_EQ(m_settings->AskerOf(opened->context), redirect[7] == 'c' ? "a.org for c.org" : "a.org");
+    }
 }
 
 // A guest could listen through the meeting's own client, which it tells where to send the voices.
