@@ -130,9 +130,8 @@ void ScreenShare::ShowShareDialog(const char* kind, const char* site)
         if (StrCmpNoCase(kind, each.name) == 0)
             mode = each.mode;
     }
-    constexpr size_t kSiteRoom = 30;
     const bool isGuest = !(SettingsManager::SiteOf(FindRootContext()) == site);
-    m_picker.Open(m_findPlayerWindow(), options, mode, ToUtf16Text(QuoteSite(site, kSiteRoom).Text()), isGuest);
+    m_picker.Open(m_findPlayerWindow(), options, mode, ToUtf16Text(QuoteSite(site).Text()), isGuest);
 }
 
 bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)

@@ -210,7 +210,7 @@ TEST_F(ScreenShares, TheQuestionShowsTheWholeName)
         HWND dialog = nullptr;
         ASSERT_TRUE(PumpUntil([&] { return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr; }));
         const HWND asker = GetDlgItem(dialog, kAsker);
-        char16_t text[64];
+        char16_t text[128];
         GetWindowTextW(asker, text, int(std::size(text)));
         RECT room;
         GetClientRect(asker, &room);
