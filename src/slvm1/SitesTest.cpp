@@ -509,6 +509,21 @@ TEST_F(Sites, ScriptsOfStrangersWithoutEndEnd)
     }
 }
 
+TEST_F(Sites, StrangersThatGoDeepEndNoFunctionInItsMiddle)
+{
+    Start(R"(
+        frames = begun = done = 0;
+        onEnterFrame = function () { if (++frames == 28) trace(begun > 0 && begun == done); };
+        work = function (steps) { if (steps > 0) work(steps - 1); };
+        Selection.addListener({ onSetFocus: function () { begun++; work(20); done++; } });)");
+    LoadFrom("http://stranger/movie.swf", R"(
+        var steps = 0, button = createEmptyMovieClip('button', 1);
+        button.onRelease = function () { };
+        go = function (left) { if (left > 0) go(left - 1); else Selection.setFocus(steps % 20 ? button : null); };
+        onEnterFrame = function () { go(steps += 10); };)");
+    EXPECT_EQ(RunFrames(30), "true\n");
+}
+
 // They hear events as long as another movie of their site is there.
 TEST_F(Sites, FunctionsOfStrangersThatHaveGoneEndNobody)
 {

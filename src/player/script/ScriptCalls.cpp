@@ -565,6 +565,11 @@ bool ScriptCalls::CallMethodByName(ScriptObject* object, const char* name, const
     if (!object)
         return false;
     const EnterSecurityContext own(object); // the player asks for it, not the running code
+    const ScriptMachine& machine = m_player.machine;
+    const bool isDeep = m_player.CurrentContext() && machine.frameCount > machine.maxRecursionDepth * 3 / 4;
+    const ScriptThread* const waiting = isDeep ? machine.AnsweringMovie() : nullptr;
+    if (waiting && waiting->GetScriptContext()->domain != m_player.CurrentContext()->domain)
+        return false; // else another site could have it end anywhere
     CallRequest request;
     request.thisValue.InitObject(object);
     request.target = movie;
