@@ -24,9 +24,9 @@ void ScriptPlayer::ReadImports(SParser& reader, int code)
         alias->tagCode = uint16_t(code);
         alias->alias.owner = library;
         alias->alias.name = KeepText(MovieText(name, swfVersion));
+        if (library && library->isComplete && ResolveImport(alias))
+            alias->alias.state = AliasData::kThere;
     }
-    if (library && library->isComplete)
-        ResolveImports(library);
 }
 
 // Each library is loaded once, and none that is waiting for this movie itself.
@@ -62,18 +62,25 @@ void ScriptPlayer::FinishImport()
         importer->ResolveImports(this);
 }
 
+// False while the character is missing.
+bool ScriptPlayer::ResolveImport(CharacterDef* alias)
+{
+    ChainHashTable* const names = static_cast<ScriptPlayer*>(alias->alias.owner)->exports;
+    uintptr_t found = 0;
+    if (names)
+        names->Lookup(uintptr_t(alias->alias.name), &found);
+    alias->alias.target = reinterpret_cast<CharacterDef*>(found);
+    CharacterDef* const character = FindCharacter(alias->characterId);
+    if (character && character->kind == kKindFont)
+        AddFont(character);
+    return character;
+}
+
 void ScriptPlayer::ResolveImports(ScriptPlayer* library)
 {
     dictionary.ForEach([&](CharacterDef* alias) {
-        if (alias->kind != kKindAlias || alias->alias.owner != library)
-            return;
-        uintptr_t found = 0;
-        if (library->exports)
-            library->exports->Lookup(uintptr_t(alias->alias.name), &found);
-        alias->alias.target = reinterpret_cast<CharacterDef*>(found);
-        CharacterDef* character = FindCharacter(alias->characterId);
-        if (character && character->kind == kKindFont)
-            AddFont(character);
+        if (alias->kind == kKindAlias && alias->alias.owner == library)
+            ResolveImport(alias);
     });
     // This movie may be a library itself, whose users have waited for the same characters.
     for (ScriptPlayer* movie = this; movie; movie = movie->importer)

@@ -246,6 +246,7 @@ private:
 
     ScriptPlayer* OpenLibrary(const char* address);
     void FinishImport();
+    bool ResolveImport(CharacterDef* alias);
     void ResolveImports(ScriptPlayer* library);
     void PlaceImports();
 
