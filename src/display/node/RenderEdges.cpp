@@ -386,11 +386,11 @@ static bool DecodeEmbeddedVideo(SObject& self)
     while (first > 0 && first != shown + 1
         && !(isThere(first) && source.IsKeyFrame(data(first), video.frameLengths[first])))
         first--;
-    for (int frame = first; frame <= wanted; frame++) {
+    for (int frame = first; frame <= wanted && !PaintBreak::IsDue(); frame++) {
         if (isThere(frame))
             source.Decode(&self, data(frame), video.frameLengths[frame]);
+        self.SetDecodedFrame(uint16_t(frame)); // the next paint goes on there
     }
-    self.SetDecodedFrame(uint16_t(wanted));
     return true;
 }
 
