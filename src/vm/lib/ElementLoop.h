@@ -1,9 +1,10 @@
 #pragma once
 
 #include "vm/Toplevel.h"
+#include "vm/VMCore.h"
 
 // For native loops over as many elements as a script says there are: lets an interrupt
-// through every few thousand steps.
+// through at each, since to compare two long texts takes a while.
 class ElementLoop {
 public:
     explicit ElementLoop(Toplevel* toplevel)
@@ -12,11 +13,10 @@ public:
     }
     void step()
     {
-        if (++m_steps % 4096 == 0)
+        if (m_toplevel->core()->isInterrupted) [[unlikely]]
             m_toplevel->checkStack();
     }
 
 private:
     Toplevel* m_toplevel;
-    uint32_t m_steps = 0;
 };
