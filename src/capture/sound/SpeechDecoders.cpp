@@ -109,11 +109,30 @@ bool SpeexSoundDecoder::DecodeFrame(SpeexBits* bits)
     return true;
 }
 
+// Leaves out frames by what they say of their length, as far as the sound behind them doesn't tell; how many samples.
+int SpeexSoundDecoder::SkipFrames(int count)
+{
+    constexpr int kHeardFrames = 25;
+    // By the mode. Frames of others are decoded.
+    static constexpr int kBits[32] = { 5, 43, 119, 160, 220, 300, 364, 492, 79 };
+    static constexpr int kBitsOfHighTones[8] = { 4, 36, 112, 192, 352 };
+    int skipped = 0;
+    while (count - skipped > kHeardFrames * kFrame && speex_bits_remaining(&m_bits) >= kLeastBits) {
+        const int bits = kBits[speex_bits_peek_unsigned(&m_bits, 5)];
+        if (!bits)
+            break;
+        speex_bits_advance(&m_bits, bits);
+        if (speex_bits_peek(&m_bits) == 1)
+            speex_bits_advance(&m_bits, kBitsOfHighTones[speex_bits_peek_unsigned(&m_bits, 4) & 7]);
+        skipped += kFrame;
+    }
+    return skipped;
+}
+
 int SpeexSoundDecoder::Decode(void* output, int count)
 {
-    constexpr int kLeastBits = 20; // fewer are no frame
     int16_t* out = static_cast<int16_t*>(output);
-    int made = 0;
+    int made = out || m_used < kFrame || !m_codec ? 0 : SkipFrames(count);
     while (made < count && m_codec) {
         if (m_used >= kFrame) {
             if (speex_bits_remaining(&m_bits) < kLeastBits)

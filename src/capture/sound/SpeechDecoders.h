@@ -44,8 +44,10 @@ protected:
 
 private:
     static constexpr int kFrame = 320;
+    static constexpr int kLeastBits = 20; // fewer are no frame
 
     bool DecodeFrame(SpeexBits* bits); // null: the frame is lost
+    int SkipFrames(int count);
 
     SpeexBits m_bits;
     void* m_codec;
