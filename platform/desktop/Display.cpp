@@ -288,6 +288,13 @@ void Order(const DisplayOrder& order)
 {
     if (!HasDisplay())
         return;
+    // Of these a script may give any number, and the last one for a window makes up for those before it.
+    const bool isLastEnough = order.kind == DisplayOrder::Activate || order.kind == DisplayOrder::Restack
+        || order.kind == DisplayOrder::Flash;
+    std::erase_if(State().orders, [&](const DisplayOrder& before) {
+        return isLastEnough && before.kind == order.kind && before.window == order.window
+            && before.foreign == order.foreign;
+    });
     State().orders.push_back(order);
     WakeDisplay();
 }

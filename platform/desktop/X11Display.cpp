@@ -209,7 +209,7 @@ void X11Display::Sleep()
     Clock::time_point next = m_caretWindow ? m_caretTurns : Clock::time_point::max();
     for (const auto& window : m_windows)
         next = std::min(next, window->NewsAt());
-    next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds(), m_busyActsAt });
+    next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds(), m_busyActsAt, m_restsUntil });
     if (m_focusSettles > Clock::now())
         next = std::min(next, m_focusSettles);
     if (!m_orders.empty())
@@ -255,9 +255,16 @@ void X11Display::Drop(const X11Window* window)
 
 // ---- from the desktop
 
+// A script may ask for another place or state of its window without end. The window manager would get to nobody else.
 void X11Display::TakeUpdate()
 {
+    constexpr std::chrono::milliseconds kRest { 10 };
+    if (m_restsUntil != Clock::time_point::max() && Clock::now() < m_restsUntil)
+        return;
     const DisplayUpdate update = TakeDisplayUpdate();
+    const bool asksManager = std::ranges::any_of(
+        update.windows, [](const ShownWindow& window) { return window.changes != kPixelsChanged; });
+    m_restsUntil = asksManager ? Clock::now() + kRest : Clock::time_point::max();
     for (const HWND destroyed : update.destroyed)
         Drop(Find(destroyed));
     for (const ShownWindow& shown : update.windows)

@@ -149,7 +149,8 @@ private:
     std::unique_ptr<X11Input> m_input;
     std::unique_ptr<X11Others> m_others; // null until they are asked for
     std::vector<std::unique_ptr<X11Window>> m_windows;
-    std::deque<DisplayOrder> m_orders; // behind a character that waits for a key
+    std::deque<DisplayOrder> m_orders;                         // behind a character that waits for a key
+    Clock::time_point m_restsUntil = Clock::time_point::max(); // what the desktop has changed waits; max: it doesn't
     int m_sharedMemoryEvent = 0;
 
     Window m_focus = 0;         // as the server says
