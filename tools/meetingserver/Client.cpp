@@ -88,22 +88,34 @@ bool Client::MayWrite()
 // Pictures of a large screen may come at once, and then much less.
 void Client::NoteHeard(size_t bytes, int messages)
 {
-    m_lastHeardMs = int64_t(GetClockMs());
-    Charge(bytes, messages);
-}
-
-void Client::Charge(size_t bytes, int messages)
-{
     constexpr int64_t kBytesPerUs = 4, kUsPerMessage = 250;
-    m_heardPaidUs = std::max(m_heardPaidUs, int64_t(GetClockMs()) * 1000) + int64_t(bytes) / kBytesPerUs
-        + messages * kUsPerMessage;
+    m_lastHeardMs = int64_t(GetClockMs());
+    m_heardPaidUs
+        = std::max(m_heardPaidUs, m_lastHeardMs * 1000) + int64_t(bytes) / kBytesPerUs + messages * kUsPerMessage;
 }
 
 bool Client::MayBeHeard() const
 {
     constexpr int64_t kAheadUs = 4000000;
-    constexpr size_t kMostUntaken = 16 << 20; // of what it asked for before
-    return m_heardPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs && WaitingBytes() < kMostUntaken;
+    return m_heardPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs;
+}
+
+bool Client::HasMuchToTake() const
+{
+    constexpr size_t kMuch = 16 << 20;
+    return WaitingBytes() >= kMuch;
+}
+
+bool Client::MaySeeAll() const
+{
+    constexpr int64_t kAheadUs = 4000000;
+    return m_seenPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs && !HasMuchToTake();
+}
+
+void Client::NoteSeen(size_t bytes)
+{
+    constexpr int64_t kBytesPerUs = 4, kUsPerMessage = 250;
+    m_seenPaidUs = std::max(m_seenPaidUs, int64_t(GetClockMs()) * 1000) + int64_t(bytes) / kBytesPerUs + kUsPerMessage;
 }
 
 bool Client::IsQuiet() const
@@ -134,7 +146,7 @@ void Client::Postpone(std::string_view message, bool isCall)
 
 std::string Client::NextPostponed()
 {
-    if (m_postponed.empty() || !MayBeHeard() || !MayCall(m_postponed.front().size()))
+    if (m_postponed.empty() || HasMuchToTake() || !MayCall(m_postponed.front().size()))
         return {};
     std::string message = std::move(m_postponed.front());
     m_postponed.pop_front();

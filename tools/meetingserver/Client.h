@@ -64,9 +64,12 @@ public:
     bool MayCall(size_t bytes);
     // Whether it may write one more line to everybody: not more than a person can.
     bool MayWrite();
-    // Whether more is read of what it sends. Else that waits on its way: the server has time and memory for everybody.
+    // Whether more is read of what it sends. Else that waits on its way: the server has time for everybody.
     bool MayBeHeard() const;
-    void Charge(size_t bytes, int messages); // from its share of that time
+    bool HasMuchToTake() const; // of what it asked for before
+    // Whether it is sent all of a picture at once: the server has time for everybody.
+    bool MaySeeAll() const;
+    void NoteSeen(size_t bytes); // a message of such a picture
     int64_t LastHeardMs() const { return m_lastHeardMs; }
     bool IsQuiet() const; // it gives its place to a client that finds none
     // Its line has broken, though the system doesn't know yet. It has to come again.
@@ -102,6 +105,7 @@ private:
     int64_t m_cameraRestMs = 0; // of the one that had filled the line last
     int64_t m_lastHeardMs;
     int64_t m_heardPaidUs = 0;
+    int64_t m_seenPaidUs = 0;
     // Until when what it did has used up its share.
     int64_t m_callsPaidMs = 0;
     int64_t m_linesPaidMs = 0;

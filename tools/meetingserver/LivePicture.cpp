@@ -3,6 +3,7 @@
 #include "memory/MessageNumbers.h"
 
 static constexpr size_t kMostBytes = 4 << 20; // beyond, the next key frame is waited for
+static constexpr size_t kOfEach = 1 << 10;    // beside what it holds: sending thousands takes long, too
 
 void LivePicture::Take(std::string_view video, uint32_t time)
 {
@@ -17,7 +18,7 @@ void LivePicture::Take(std::string_view video, uint32_t time)
     if (isScreen || (!isKeyFrame && m_sinceKeyFrame.empty()))
         return;
     m_sinceKeyFrame.emplace_back(video);
-    m_bytes += video.size();
+    m_bytes += video.size() + kOfEach;
 }
 
 std::vector<std::string> LivePicture::Messages() const

@@ -633,10 +633,10 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
 void MeetingServer::SendPicture(
     Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture, uint32_t time)
 {
-    if (!client.MayBeHeard())
+    if (!client.MaySeeAll())
         return;
     for (const std::string& video : picture.Messages()) {
-        client.Charge(video.size(), 1);
+        client.NoteSeen(video.size());
         client.Send(Client::kVideo, kVideoMessage, streamId, time, video);
         stream.caughtUpBytes += video.size();
         stream.waitsForKeyFrame = false;
