@@ -56,10 +56,8 @@ int32_t FieldColumns::NextTab(int at, int32_t x)
     if (paragraph.tabStops.Count() > 0) {
         const int64_t left = int64_t(m_field.GetTextArea().IsEmpty() ? 0 : m_field.GetTextArea().xmin)
             + m_field.ToDevice(paragraph.leftMargin);
-        constexpr int kMost = 100; // more would make a text of tabs take hours
-        for (int i = 0; i < std::min(paragraph.tabStops.Count(), kMost); i++) {
-            const int64_t stop = int64_t(paragraph.tabStops[i]) * 20;
-            const int32_t place = RichEdit::Clamp(left + m_field.ToDevice(RichEdit::Clamp(stop)));
+        for (const int32_t stop : paragraph.tabStops) {
+            const int32_t place = RichEdit::Clamp(left + m_field.ToDevice(RichEdit::Clamp(int64_t(stop) * 20)));
             if (place > x)
                 return place;
         }

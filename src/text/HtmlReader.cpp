@@ -336,7 +336,8 @@ void HtmlReader::SetParagraph(const XMLToken& token)
     if (!stops)
         return;
     paragraph.tabStops.Clear();
-    for (char* end; *stops; stops = *end == ',' ? end + 1 : end) {
+    for (char* end; *stops && paragraph.tabStops.Count() < ParagraphFormat::kMostTabStops;
+         stops = *end == ',' ? end + 1 : end) {
         const long stop = strtol(stops, &end, 10);
         if (end == stops)
             break;

@@ -10,6 +10,8 @@ constexpr int kBulletIndent = 720; // twips by which lines with a bullet begin l
 
 // Lengths are twips; indent and leading may be negative.
 struct ParagraphFormat : FixedObject {
+    static constexpr int kMostTabStops = 100; // each paragraph and each tab goes through them
+
     bool Equals(const ParagraphFormat& other) const
     {
         return tabStops == other.tabStops && align == other.align && leftMargin == other.leftMargin

@@ -50,8 +50,11 @@ void TextFormatData::ApplyTo(ParagraphFormat& paragraph) const
         paragraph.align = align;
     if (mask & kBullet)
         paragraph.bullet = bullet;
-    if (mask & kTabStops)
-        paragraph.tabStops = tabStops;
+    if (mask & kTabStops) {
+        paragraph.tabStops.Clear();
+        for (int i = 0; i < std::min(tabStops.Count(), ParagraphFormat::kMostTabStops); i++)
+            paragraph.tabStops.Add(tabStops[i]);
+    }
 }
 
 void TextFormatData::CaptureFrom(const ParagraphFormat& paragraph)

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <string_view>
 
 PlatformFont* (*PlatformFont::Make)() = [] { return new PlatformFont; };
 
@@ -80,9 +82,9 @@ void TextFormatRecord::SetFontName(const char* name, int swfVersion)
 
 void TextFormatRecord::SetUrl(const char* text, bool allowLong)
 {
-    constexpr int kShortUrl = 128;
+    constexpr int kShortUrl = 128, kLongUrl = 1 << 16; // which each piece of a text is compared by
     CharString kept;
-    kept.Assign(text ? text : "", allowLong ? -1 : kShortUrl);
+    kept.Assign(text ? text : "", allowLong ? kLongUrl : kShortUrl);
     url = kept;
     InvalidateMetrics();
 }
@@ -138,7 +140,7 @@ uint32_t TextFormatRecord::Hash() const
     };
     addText(font->legacyName);
     addText(font->utf8Name);
-    addText(url);
+    add(uint32_t(std::hash<std::string_view>()({ url.Text(), size_t(url.Length()) }))); // may be long
     addText(imageHtml);
     for (const char* c = target; *c; c++)
         add(uint8_t(ToLowerAscii(*c))); // its case doesn't count
