@@ -49,7 +49,8 @@ private:
 
     void AppendPart(const char* text)
     {
-        for (; *text; text++) {
+        constexpr int kLongest = 4096; // each file of a folder is compared with it
+        for (int i = 0; *text && i < kLongest; i++, text++) {
             if (uint8_t(*text) >= ' ')
                 m_text.AppendChar(*text);
         }
