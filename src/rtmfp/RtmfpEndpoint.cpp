@@ -106,6 +106,11 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const Rt
     return true;
 }
 
+void RtmfpEndpoint::GiveUp(const std::string& peerId)
+{
+    std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == peerId; });
+}
+
 bool RtmfpEndpoint::Begin(Opening opening, uint64_t nowMs)
 {
     m_nowMs = nowMs;
@@ -499,7 +504,7 @@ const RtmfpSession* RtmfpEndpoint::FindStanding(const std::string& peerId) const
 // the certificate's owner.
 void RtmfpEndpoint::EndOthers(const RtmfpSession& proven)
 {
-    std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == proven.far.peerId; });
+    GiveUp(proven.far.peerId);
     for (const auto& other : m_sessions) {
         if (other.get() != &proven && !other->far.isServer && other->far.peerId == proven.far.peerId)
             other->End();

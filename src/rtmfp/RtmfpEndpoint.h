@@ -51,6 +51,7 @@ public:
     // When a session with that peer stands already, nothing follows.
     // A known address makes the server unnecessary.
     bool OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known = nullptr);
+    void GiveUp(const std::string& peerId);                           // before it has answered; nothing follows
     RtmfpSession* FindPeer(std::string_view peerId) const;            // null without a session that stands
     bool TakeRefusal() { return std::exchange(m_hasRefused, false); } // a caller was turned away for lack of room
     bool IsServerClose() const;                                       // it runs on this machine

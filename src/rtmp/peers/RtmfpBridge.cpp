@@ -112,7 +112,12 @@ void RtmfpBridge::DisconnectPeer(uint32_t streamId)
             if (channel.streamId == streamId && channel.flow)
                 channel.flow->Finish();
         }
+        const std::string peerId = m_peerStreams[streamId].peerId;
         m_peerStreams.erase(streamId);
+        const auto isOfPeer = [&](const auto& stream) { return stream.second.peerId == peerId; };
+        const auto isMember = [&](const auto& group) { return group->Knows(peerId); };
+        if (std::ranges::none_of(m_peerStreams, isOfPeer) && std::ranges::none_of(Groups(), isMember))
+            m_endpoint->GiveUp(peerId); // else it would keep the place of others
         LeaveGroupStream(streamId);
         m_isReliable.erase(streamId);
     });
