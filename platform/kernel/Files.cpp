@@ -70,7 +70,8 @@ bool ReadRequest(LPCWSTR path, DWORD access, DWORD flags, OpenRequest& request)
     request.writes = access & (GENERIC_WRITE | FILE_WRITE_DATA);
     request.access = request.writes ? (reads ? O_RDWR : O_WRONLY) : reads ? O_RDONLY : O_PATH;
     request.acceptsFolders = flags & FILE_FLAG_BACKUP_SEMANTICS || request.access == O_PATH;
-    request.flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | (flags & FILE_FLAG_WRITE_THROUGH ? O_DSYNC : 0);
+    request.flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | (flags & FILE_FLAG_WRITE_THROUGH ? O_DSYNC : 0)
+        | (flags & FILE_FLAG_OPEN_REPARSE_POINT ? O_NOFOLLOW : 0);
     const bool isProgram
         = request.path.size() > 4 && EqualIgnoringCase(request.path.substr(request.path.size() - 4), ".exe");
     request.mode = isProgram ? 0777 : 0666;

@@ -138,8 +138,10 @@ void* PlatformFileSystem::OpenForWriting(const ZyrelFileString& path, int mode)
 {
     static char16_t s_ownerAlone[] = u"D:P(A;;FA;;;OW)";
     SECURITY_ATTRIBUTES security = { sizeof security, s_ownerAlone, FALSE };
+    // Where a file is replaced, somebody else may have put a link since its place was chosen.
     return paths.system->OpenFile(LongPathForm(path).Text(), GENERIC_WRITE, FILE_SHARE_READ,
-        mode == kKeep ? OPEN_ALWAYS : CREATE_ALWAYS, FILE_FLAG_RANDOM_ACCESS,
+        mode == kKeep ? OPEN_ALWAYS : CREATE_ALWAYS,
+        FILE_FLAG_RANDOM_ACCESS | (mode == kKeep ? 0 : FILE_FLAG_OPEN_REPARSE_POINT),
         mode == kCreateForOwner ? &security : nullptr);
 }
 
