@@ -67,7 +67,8 @@ int CopyFileContent(const std::string& from, const std::string& to, CopyFlags fl
     if (!S_ISREG(status.st_mode))
         return EACCES;
 
-    const int create = O_CREAT | (flags & CopyFlags::New ? O_EXCL : 0);
+    // Somebody else may have put a link there since the place was chosen.
+    const int create = O_CREAT | O_NOFOLLOW | (flags & CopyFlags::New ? O_EXCL : 0);
     const Descriptor target(open(to.c_str(), O_WRONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | create, 0600));
     struct stat existing;
     if (!target.IsOpen() || fstat(target.Number(), &existing) != 0)

@@ -234,6 +234,11 @@ TEST_F(Files, MovingAndCopyingKeepWhatIsThere)
     EXPECT_FALSE(CopyFileW(u"two", u"three", TRUE));
     EXPECT_EQ(GetLastError(), ERROR_FILE_EXISTS);
 
+    fs::create_symlink(Here("two"), Here("link"));
+    Make("other");
+    EXPECT_FALSE(CopyFileW(u"other", u"link", FALSE));
+    EXPECT_EQ(Content("two"), "1");
+
     SetFileAttributesW(u"three", FILE_ATTRIBUTE_READONLY);
     EXPECT_FALSE(MoveFileExW(u"two", u"three", MOVEFILE_REPLACE_EXISTING));
     EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);

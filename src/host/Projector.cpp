@@ -123,7 +123,8 @@ bool WriteProjector(const char16_t* program, const char16_t* fileName, const uin
     if (!CopyFileW(program, fileName, FALSE))
         return false;
     SetFileAttributesW(fileName, GetFileAttributesW(fileName) & ~DWORD(FILE_ATTRIBUTE_READONLY));
-    const HANDLE file = CreateFileW(fileName, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr);
+    const HANDLE file = CreateFileW(
+        fileName, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, nullptr);
     bool done = false;
     if (file != INVALID_HANDLE_VALUE) {
         Trailer trailer;
