@@ -524,6 +524,22 @@ TEST_F(Sites, StrangersThatGoDeepEndNoFunctionInItsMiddle)
     EXPECT_EQ(RunFrames(30), "true\n");
 }
 
+TEST_F(Sites, StrangersWithoutEndEndNoFunctionThatWaitsForThem)
+{
+    for (const char* const endless : { "endless()", "while (true) { }" }) {
+        Start("frames = 0; onEnterFrame = function () {"
+              "    if (++frames == 3) { Selection.setFocus(null); trace('whole'); } if (frames == 4) trace('goes on'); "
+              "};");
+        m_player->machine.SetScriptLimits(0, 1);
+        LoadFrom("http://stranger/movie.swf",
+            "button = createEmptyMovieClip('button', 1); button.onRelease = function () { }; "
+            "Selection.setFocus(button);"
+            "button.onKillFocus = endless = function () { "
+                + std::string(endless) + "; };");
+        EXPECT_EQ(RunFrames(6), "whole\ngoes on\n") << endless;
+    }
+}
+
 // They hear events as long as another movie of their site is there.
 TEST_F(Sites, FunctionsOfStrangersThatHaveGoneEndNobody)
 {

@@ -115,6 +115,8 @@ void SlvmOne::DoActions(bool nested)
     RunFrames(stop);
     DropFrames(stop);
 
+    const SecurityContext* const waiting = stop && stop->entry ? +stop->entry->context : nullptr;
+    ScriptThread* const ended = m_machine.abortedMovie;
     if (m_machine.drainDepth == 1) {
         if (m_machine.scriptsAborted)
             EndScripts();
@@ -123,6 +125,11 @@ void SlvmOne::DoActions(bool nested)
         EndThrow();
         m_machine.exceptions.Truncate(0);
         m_machine.FinishActions();
+    } else if (waiting && ended && waiting->domain != ended->GetScriptContext()->domain) {
+        m_machine.abortedMovie = nullptr;
+        m_machine.scriptsAborted = false; // what waits here is another site's, and goes on
+        m_machine.drainStartTime = double(GetAwakeMs());
+        player.ends.EndScripts(*ended->rootMovie);
     }
     m_machine.drainDepth--;
 }
