@@ -44,7 +44,7 @@ struct LoaderObject::Load : CollectorRoot, RegisteredStream {
     {
         // A level leaves when it shows the next one in its own place: that one isn't to end with it.
         ScriptThread* const user = loader->userMovie();
-        const bool isReplaced = user && user->rootMovie->isLeaving && loader->node()->flags & SObject::kOnStage;
+        const bool isReplaced = user && user->rootMovie->isLeaving && loader->isOnStage();
         player->streams.Add(this, isReplaced ? loader->ownerMovie() : user);
     }
     ~Load() override
