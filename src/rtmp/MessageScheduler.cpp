@@ -124,12 +124,10 @@ MessageScheduler::Channel* MessageScheduler::ChooseNext(const Takes* takes)
         Fill(channel);
     Channel* best = nullptr;
     for (Channel& channel : m_channels) {
-        if (!channel.HasMore() || MustWait(channel)
-            || (takes && !(*takes)(channel.chunkStream, *channel.waiting.front())))
-            continue;
         const bool isBetter = !best || channel.priority > best->priority
             || (channel.priority == best->priority && channel.lastTurn < best->lastTurn);
-        if (isBetter)
+        if (isBetter && channel.HasMore() && (!takes || (*takes)(channel.chunkStream, *channel.waiting.front()))
+            && !MustWait(channel)) // last: it looks at all others
             best = &channel;
     }
     return best;

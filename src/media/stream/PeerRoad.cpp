@@ -218,7 +218,8 @@ bool PeerRoad::Attach(PeerRoad& subscriber)
     subscriber.m_peer->source = m_playback->publisher;
     subscriber.m_playback->publisher->SetFirstTime(StreamTime(m_playback->publisher->clock.Now()));
     m_playback->publisher->AddToAudience(subscriber.m_playback->publisher, subscriber.m_peer->wishes);
-    SetReliable(0, m_isReliable[0]); // as all that it sends
+    m_connection->Bridge()->SetReliable(
+        subscriber.m_stream.streamId, m_isReliable[0], m_isReliable[1], m_isReliable[2]);
     return true;
 }
 
