@@ -10,6 +10,8 @@
 #include "player/script/ScriptValues.h"
 #include "runtime/PlayerTrace.h"
 
+#include <algorithm>
+
 bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
 {
     if (m_kind != kPlain || GetNativeData() != 0 || GetNativeFunction() || IsForeign()) {
@@ -73,16 +75,18 @@ void ScriptObject::SetPosition(int position)
         property->flags |= ScriptProperty::kSyncChanged;
 }
 
-// A list of objects that grows by one; the extension holds it.
+// A list of objects that grows by one; the extension holds it. At each power of two it gets room for twice as many.
 static void AppendObject(
     Collector* collector, void* container, ScriptObject**& list, int32_t& count, ScriptObject* item)
 {
-    const size_t size = (size_t(count) + 1) * sizeof(ScriptObject*);
-    auto** grown = static_cast<ScriptObject**>(collector->Alloc(size, kGCZeroFill | kGCPointers));
-    for (int i = 0; i < count; i++)
-        Collector::WriteBarrier(collector, grown, &grown[i], list[i]);
-    Collector::WriteBarrier(collector, grown, &grown[count], item);
-    Collector::WriteBarrier(collector, container, &list, grown);
+    if ((count & (count - 1)) == 0) {
+        const size_t size = std::max<size_t>(size_t(count) * 2, 1) * sizeof(ScriptObject*);
+        auto** grown = static_cast<ScriptObject**>(collector->Alloc(size, kGCZeroFill | kGCPointers));
+        for (int i = 0; i < count; i++)
+            Collector::WriteBarrier(collector, grown, &grown[i], list[i]);
+        Collector::WriteBarrier(collector, container, &list, grown);
+    }
+    Collector::WriteBarrier(collector, list, &list[count], item);
     count++;
 }
 
@@ -129,11 +133,12 @@ static ScriptObject* PrototypeOf(ScriptObject* constructor)
     return property && property->value.IsObject() ? property->value.GetObject() : nullptr;
 }
 
-static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth);
+static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth, int& left);
 
 bool ScriptObject::Implements(const ScriptObject* prototype) const
 {
-    return ImplementsWithin(this, prototype, 0);
+    int left = 10000; // to look at: a few that all name each other are countless
+    return ImplementsWithin(this, prototype, 0, left);
 }
 
 const ScriptObject* const* ScriptObject::Interfaces(int& count) const
@@ -142,16 +147,16 @@ const ScriptObject* const* ScriptObject::Interfaces(int& count) const
     return count ? m_extension->interfaces : nullptr;
 }
 
-static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth)
+static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth, int& left)
 {
     constexpr int kMaxDepth = 16; // interfaces may name each other in a ring
     int count;
     const ScriptObject* const* interfaces = object->Interfaces(count);
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count && left-- > 0; i++) {
         const ScriptObject* candidate = PrototypeOf(const_cast<ScriptObject*>(interfaces[i]));
         if (!candidate)
             continue;
-        if (candidate == prototype || (depth < kMaxDepth && ImplementsWithin(candidate, prototype, depth + 1)))
+        if (candidate == prototype || (depth < kMaxDepth && ImplementsWithin(candidate, prototype, depth + 1, left)))
             return true;
     }
     return false;

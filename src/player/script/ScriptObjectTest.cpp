@@ -338,6 +338,27 @@ TEST_F(ScriptObjects, BecomeNativeOnce)
     EXPECT_GT(destroyed, 90);
 }
 
+// Classes may name each other as their interfaces, and each many times over: a search through all would take years.
+TEST_F(ScriptObjects, AreSoonFoundToImplementNothing)
+{
+    Begin(8);
+    const auto make = [&](ScriptObject*& prototype) {
+        ScriptObject* const constructor = Native([](NativeCallRecord*) {});
+        prototype = player->classes.NewObject();
+        constructor->SetMemberByName("prototype", ScriptValue::FromObject(prototype));
+        return constructor;
+    };
+    ScriptObject *ring, *interface, *other;
+    ScriptObject* const constructor = make(ring);
+    for (int i = 0; i < 100000; i++)
+        ring->AddInterface(constructor);
+    make(other);
+    EXPECT_FALSE(ring->Implements(other));
+    ScriptObject* const type = make(interface);
+    other->AddInterface(type);
+    EXPECT_TRUE(other->Implements(interface));
+}
+
 // Any number and any hash is the address of something.
 TEST_F(ScriptObjects, NumbersKeepNothingAlive)
 {
