@@ -155,7 +155,8 @@ void MicrophoneRegistry::UseEnhanced(const MicrophoneInstance& microphone, bool 
         if (!registry)
             continue;
         for (MicrophoneInstance* const instance : registry->m_instances) {
-            if (instance != &microphone && instance->IsListening())
+            const bool isStage = instance->Device()->index == Microphone::kStage; // no device that opens anew
+            if (instance != &microphone && !isStage && instance->IsListening())
                 instance->Detach();
         }
     }
