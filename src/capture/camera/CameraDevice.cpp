@@ -308,16 +308,17 @@ CameraDevice::Reader::Reader(CameraDevice& device)
     while (readers >= 0 && !slot.state.compare_exchange_weak(readers, readers + 1)) { }
     if (readers < 0)
         return;
+    Lock();
     if (slot.buffer.data)
         m_frame = &slot.buffer;
     else
-        slot.state--;
+        Unlock();
 }
 
 CameraDevice::Reader::~Reader()
 {
     if (m_frame)
-        m_device.m_slots[m_slot].state--;
+        Unlock();
 }
 
 bool CameraDevice::CaptureFrame()

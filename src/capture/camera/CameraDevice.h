@@ -85,15 +85,18 @@ public:
     int32_t FrameSerial() const { return m_frameSerial; } // another with each frame
 
     // The newest frame, as long as this object lives.
-    class Reader {
+    class Reader : AbortableLock { // memory may run out in the meantime
     public:
         explicit Reader(CameraDevice& device);
-        ~Reader();
+        ~Reader() override;
         Reader(const Reader&) = delete;
         Reader& operator=(const Reader&) = delete;
         FrameBuffer* Frame() const { return m_frame; } // null: none, or it is taken
 
     private:
+        void Enter() override { }
+        void Leave() override { m_device.m_slots[m_slot].state--; }
+
         CameraDevice& m_device;
         const int m_slot;
         FrameBuffer* m_frame = nullptr;
