@@ -9,11 +9,12 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptMachine.h"
-#include "runtime/PaintBreak.h"
 #include "runtime/PlatformThread.h"
 #include "runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
+
+#include "WindowCalls.h"
 
 #include <algorithm>
 
@@ -117,7 +118,7 @@ void ScriptThread::RunFrameTags(int frame)
     RunCodeTags(frame);
     SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
     const int end = frameTable->offsets[frame + 1];
-    while (node && reader.Position() < end && !PaintBreak::IsDue()) { // the program may be to end
+    while (node && reader.Position() < end && !IsEndOverdue()) {
         const int code = reader.GetTag(end);
         if (code <= kTagEnd)
             break;
