@@ -515,16 +515,23 @@ TEST(Loading, KnowsTheServerOfAnotherSiteThatLeadsOn)
         const char* asked;
         const char* found;
         const char* leader;
+        bool isOpened = false; // by the user
     } cases[] = {
         { "http://b.org/x", "http://a.org/y", "http://b.org/x" },
         { "http://a.org:8080/x", "http://a.org/y", "http://a.org:8080/x" }, // a guest's, at the page's host
-        { "http://a.org/x", "http://a.org:8080/y", "" }, { "http://a.org/x", "https://a.org/x", "" },
+        { "http://a.org/x", "http://a.org:8080/y", "" },
+        { "http://a.org/x", "https://a.org/x", "" },
         { "http://b.org/x", "http://b.org/y", "" }, // a guest's own
+        { "http://www.b.org/x", "https://b.org/x", "http://www.b.org/x" },
+        { "http://www.b.org/x", "https://b.org/x", "", true },
+        { "http://b.org:8080/x", "http://www.b.org/x", "", true },
+        { "http://b.org/x", "http://a.org/y", "http://b.org/x", true },
     };
     TestPlayer player;
     for (const auto& c : cases) {
         ScriptPlayer* const movie = ScriptPlayer::Create(player.player);
-        movie->loaderContext = player->securityContexts->GetContextForUrl("http://a.org/page", 10);
+        if (!c.isOpened)
+            movie->loaderContext = player->securityContexts->GetContextForUrl("http://a.org/page", 10);
         movie->url = c.asked;
         movie->OnRedirect(c.found);
         EXPECT_STREQ(movie->leader.Text(), c.leader) << c.asked;

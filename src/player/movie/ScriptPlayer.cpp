@@ -222,13 +222,22 @@ void ScriptPlayer::OnHttpStatus(int status)
         owner->OnHttpStatus(status);
 }
 
+// "www.a.org" is "a.org", as the user knows it.
+static const char* PlainHost(const CrackedURL& url)
+{
+    const char* const rest = SkipPrefixNoCase(url.host.Text(), "www.");
+    return rest ? rest : url.host.Text();
+}
+
 // A server that sends everybody on to https is still the same site.
 bool ScriptPlayer::OnRedirect(const char* newUrl)
 {
     CrackedURL from, to;
     const bool leavesSite
         = CrackURL(url.Text(), from) && CrackURL(newUrl, to) && !from.IsLocal() && !SharesOrigin(to, from);
-    if (leavesSite && !(loaderContext && SharesOrigin(loaderContext->domain->origin, from)))
+    const bool isKnown = loaderContext ? SharesOrigin(loaderContext->domain->origin, from)
+                                       : strcmp(PlainHost(from), PlainHost(to)) == 0; // to whoever opened it
+    if (leavesSite && !isKnown)
         leader = url;
     url = newUrl;
     return true;

@@ -234,8 +234,6 @@ void SettingsManager::NoteOpened(const ScriptPlayer& movie)
         }
     }
     movie.context->bringer = nullptr; // it is nobody's guest any more
-    if (leader == site && !movie.loaderContext) // the user has opened it at another port
-        leader = "";
     if (leader == site)
         return;
     m_leader = leader;

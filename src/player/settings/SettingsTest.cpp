@@ -370,10 +370,10 @@ TEST_F(Privacy, WhatIsRememberedHoldsForWhoeverHasLedThere)
     m_settings->NoteOpened(*opened);
     EXPECT_EQ(m_settings->AskerOf(opened->context), "a.org for c.org for d.org");
     opened->loaderContext = nullptr; // the user has opened that address himself
-    for (const char* redirect : { "http://c.org/partner", "http://a.org:8080/client" }) {
+    for (const char* redirect : { "http://c.org/partner", "" }) {
         opened->leader = redirect;
         m_settings->NoteOpened(*opened);
-        EXPECT_EQ(m_settings->AskerOf(opened->context), redirect[7] == 'c' ? "a.org for c.org" : "a.org");
+        EXPECT_EQ(m_settings->AskerOf(opened->context), *redirect ? "a.org for c.org" : "a.org");
     }
 }
 
