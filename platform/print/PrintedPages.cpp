@@ -12,8 +12,8 @@
 #include <cstring>
 #include <fcntl.h>
 #include <iterator>
-#include <map>
 #include <memory>
+#include <set>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -176,9 +176,9 @@ public:
         for (size_t i = 0; i < edges.size(); i++) {
             const bool isUp = isDirected && edges[i].runsUp;
             if (!isUp || !isDirected)
-                m_ends.insert({ { edges[i].y0, edges[i].x0 }, { i, false } });
+                m_ends.insert({ { edges[i].y0, edges[i].x0 }, i, false });
             if (isUp || !isDirected)
-                m_ends.insert({ { edges[i].y1, edges[i].x1 }, { i, true } });
+                m_ends.insert({ { edges[i].y1, edges[i].x1 }, i, true });
         }
     }
     void Write()
@@ -190,18 +190,20 @@ public:
 private:
     using Point = std::pair<double, double>; // y, x
     struct End {
+        Point at;
         size_t edge;
         bool isLower;
+        auto operator<=>(const End&) const = default;
     };
-    using Ends = std::multimap<Point, End>;
+    using Ends = std::set<End>; // any number of edges may meet
 
     void WriteOutline(Ends::iterator next)
     {
-        const Point start = next->first;
+        const Point start = next->at;
         cairo_move_to(m_page, start.second, start.first);
         for (Point pen = start; next != m_ends.end(); next = FindNext(pen, start)) {
-            if (next->first != pen)
-                cairo_line_to(m_page, next->first.second, next->first.first);
+            if (next->at != pen)
+                cairo_line_to(m_page, next->at.second, next->at.first);
             pen = Follow(next);
             if (pen == start)
                 break;
@@ -212,18 +214,12 @@ private:
     // Draws the edge from that end on, and answers where it leads.
     Point Follow(Ends::iterator from)
     {
-        const End end = from->second;
+        const End end = *from;
         const PrintedEdge& edge = m_edges[end.edge];
-        const Point first = from->first;
+        const Point first = end.at;
         const Point last = end.isLower ? Point(edge.y0, edge.x0) : Point(edge.y1, edge.x1);
         m_ends.erase(from);
-        const auto [begin, behind] = m_ends.equal_range(last);
-        for (auto other = begin; other != behind; ++other) {
-            if (other->second.edge == end.edge) {
-                m_ends.erase(other);
-                break;
-            }
-        }
+        m_ends.erase({ last, end.edge, !end.isLower });
         constexpr double kThird = 1 / 3.0;
         if (edge.isStraight)
             cairo_line_to(m_page, last.second, last.first);
@@ -236,12 +232,12 @@ private:
     // The nearest at the same height, unless the start is nearer.
     Ends::iterator FindNext(const Point& pen, const Point& start)
     {
-        const auto after = m_ends.lower_bound(pen);
+        const auto after = m_ends.lower_bound({ pen, 0, false });
         auto found = m_ends.end();
         double distance = start.first == pen.first ? std::abs(start.second - pen.second) : HUGE_VAL;
         const auto consider = [&](Ends::iterator each) {
-            const double away = std::abs(each->first.second - pen.second);
-            if (each->first.first != pen.first || away >= distance)
+            const double away = std::abs(each->at.second - pen.second);
+            if (each->at.first != pen.first || away >= distance)
                 return;
             distance = away;
             found = each;
