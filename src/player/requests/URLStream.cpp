@@ -265,7 +265,7 @@ URLStreamHop URLStreamRequest::MakeHop() const
     hop.agent = params.userAgent;
     hop.waitMs = params.idleTimeoutMs;
     hop.usesCookies = params.manageCookies;
-    const bool isLink = params.keepsAnswer && !params.body.size;
+    const bool isLink = (params.keepsAnswer || params.isDownload) && !params.body.size;
     if (!isLink)
         hop.asker = m_player->policyFiles->AskerFor(url, params.context);
     hop.headers = "x-zyrel-version: 11,2,385,0\r\n";

@@ -14,6 +14,7 @@ public:
         params = given;
         params.listener = this;
         params.readsAnswer = false; // no script does
+        params.isDownload = true;
     }
 
     void OnOpen() override { m_fetch.m_hasBegun = true; }
