@@ -31,6 +31,7 @@ static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a 
 static constexpr size_t kLongestFirst = 64 << 10; // bytes of what later players hear first, but for the picture
 
 static constexpr int kLongestName = 50;
+static constexpr size_t kLongestSecret = 100; // it is kept after its client has gone
 
 // A command's name and transaction; its arguments are still to be read.
 struct MeetingServer::Command {
@@ -374,7 +375,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
     if (client.name.empty())
         client.name = "Guest";
-    client.secret = command.arguments.Text();
+    client.secret = command.arguments.Text().substr(0, kLongestSecret);
     client.cameMs = int64_t(GetClockMs());
     client.speaksAmf3 = AmfReader(command.object).NumberMember("objectEncoding") == 3;
     OpenRoom(client.room);
